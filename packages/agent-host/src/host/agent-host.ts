@@ -1,5 +1,5 @@
 import { CodedError, isEqual, randomUuid } from '@zorlen/core';
-import type { TurnPlacementPort } from '@zorlen/types';
+import type { TurnKey, TurnPlacementPort } from '@zorlen/types';
 import type { ActorOptions } from 'xstate';
 import { answeredApprovals } from '../contract/approvals.ts';
 import type { ChatCommand, CommandAnswer, CommandPayload } from '../contract/commands.ts';
@@ -65,7 +65,7 @@ export class QivAgentHost {
   /** The last command of each chat that is being looked into. */
   readonly #checks = new Map<string, Promise<unknown>>();
   readonly #relinquishing = new Map<string, Promise<void>>();
-  /** With what the runs go on that are about to start, by their ids. Only what was chosen here counts, never a row. */
+  /** With what the runs go on that are about to start. Only what was chosen here counts, never a row. */
   readonly #configurations = new Map<string, RunConfiguration>();
   /** The person's answers that the engine hears of now. */
   readonly #tellings = new Set<Promise<void>>();
@@ -91,7 +91,7 @@ export class QivAgentHost {
         return appended;
       },
       prepareAdmission: ({ payload }) => {
-        this.#configurations.set(payload.runId, payload.configuration);
+        this.#configurations.set(nameOfRun(payload), payload.configuration);
         return prepareAdmission(options.engines, payload, {
           write: (path, bytes) => options.attachments.write(payload.chatId, path, bytes),
           openImageConverter: options.openImageConverter,
@@ -317,7 +317,7 @@ export class QivAgentHost {
     const ledger = await chat.ledger();
     const entry = ledger.runs.get(runId)!;
     const configuration = configurationToGoOn(entry.kind ?? 'qiv', recorded, brought);
-    this.#configurations.set(runId, configuration);
+    this.#configurations.set(nameOfRun({ chatId, runId }), configuration);
     const before = 'model' in recorded ? recorded.model : undefined;
     const now = 'model' in configuration ? configuration.model : undefined;
     const changed = isEqual(before, now) ? undefined : now;
@@ -354,8 +354,8 @@ export class QivAgentHost {
     const { chatId, runId } = key;
     const chat = this.#chatOf(chatId);
     const opened = chat.openForDriver(key, leaderEpoch);
-    const configuration = this.#configurations.get(runId)!;
-    this.#configurations.delete(runId);
+    const configuration = this.#configurations.get(nameOfRun(key))!;
+    this.#configurations.delete(nameOfRun(key));
     const build = async (): Promise<TurnDriver> => {
       const { message, billingMode } = await this.#admissionOf(chat, runId);
       const turn: Turn = {
@@ -403,6 +403,8 @@ export class QivAgentHost {
     if (this.#isClosed) throw closedHost();
   }
 }
+
+const nameOfRun = ({ chatId, runId }: Pick<TurnKey, 'chatId' | 'runId'>) => `${chatId} ${runId}`;
 
 function isApproval({ type, payload }: ChatCommand): boolean {
   if (type !== 'resolve-interrupt') return false;
