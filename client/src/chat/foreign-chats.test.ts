@@ -18,7 +18,7 @@ import { providerKinds } from '../../../packages/agent-host/src/gateway/fixtures
 import { changeChat, newMarks, rowsHeardUnseen } from './fixtures/changed-chats.ts';
 
 const definitions = getProviderFacingToolInputSchemas().filter(({ toolName }) =>
-  [toolNames.readFile, toolNames.useSkill].includes(toolName as never),
+  [toolNames.readFile, toolNames.useSkill, toolNames.deleteFile].includes(toolName as never),
 );
 const gears = {
   skillName: 'gears',
@@ -32,13 +32,14 @@ const own: Omit<AgentFixture, 'rules'> = {
     { name: 'gears', description: 'Gears.', enabled: true, fingerprint: 'f' } as never,
   ],
   tools: {
-    invoke: async ({ toolName, input }: any) => ({
-      isError: false,
-      content:
-        toolName === toolNames.useSkill
-          ? gears
-          : { success: true, content: `${input.targetFile} says. `.repeat(300) },
-    }),
+    async invoke({ toolName, input, approve }: any) {
+      if (toolName === toolNames.useSkill) return { content: gears, isError: false };
+      if (toolName === toolNames.deleteFile) {
+        await approve({ key: 'delete', prompt: `Delete ${input.targetFile}?`, payload: {} });
+      }
+      const content = `${input.targetFile} says. `.repeat(300);
+      return { content: { success: true, content }, isError: false };
+    },
   },
 };
 const modelOf = (providerKind: string) => {
@@ -52,6 +53,9 @@ const work: Rule = (request) => {
   if (isSummaryRequest(request)) return { text: 'They want a plate.' };
   const { text, role } = request.messages.at(-1)!;
   if (role === 'tool') return { thinking: 'Now I know.', text: 'It is done. '.repeat(700) };
+  if (text.includes('Delete')) {
+    return { calls: [{ name: toolNames.deleteFile, input: { targetFile: 'plate.ts' } }] };
+  }
   if (text.includes('Go on')) return { text: 'I begin here.', fault: { after: 4, type: 'stall' } };
   const reads = Array.from({ length: 4 }, (_, index) => {
     return { name: toolNames.readFile, input: { targetFile: `${index}.ts` } };
@@ -79,6 +83,20 @@ async function writeChat(turns: number, providerKind: string): Promise<LeftChat>
   return { text: agent.storage.text, model, told: agent.server.requests.at(-1)! };
 }
 
+/** The person has allowed something, and Qiv was killed before the agent heard of it. */
+async function writeAnsweredChat(): Promise<LeftChat> {
+  const agent = await openAgent({ ...own, rules: [work] });
+  const model = modelOf('anthropic');
+  await agent.say('last', 'Delete it.', { model });
+  const { interruptId } = await eventually(() => {
+    expect(agent.rows().at(-1)).toMatchObject({ type: 'run.lifecycle', state: 'paused' });
+    return agent.rows().find((row) => row.type === 'interrupt.recorded')!;
+  });
+  const answer = { runId: 'last', interruptId, outcome: 'approved' };
+  expect(await agent.send('resolve-interrupt', answer)).toMatchObject({ status: 'applied' });
+  return { text: agent.storage.text, model, told: agent.server.requests.at(-1)! };
+}
+
 /** With what a model is asked, apart from what it is told. */
 function settingsOf({ body }: ModelRequest): object {
   const { messages: _m, input: _i, system: _s, instructions: _n, ...settings } = body;
@@ -90,6 +108,7 @@ const leftChats = () =>
   (written ??= Promise.all([
     writeChat(7, 'anthropic'),
     ...providerKinds.map((kind) => writeChat(1, kind)),
+    writeAnsweredChat(),
   ]));
 
 test('Qiv’s agent goes on with all that it knew in a chat that was written here', async () => {
