@@ -2,13 +2,15 @@ import { execFile, spawn } from 'node:child_process';
 
 export type Command = readonly [program: string, ...args: string[]];
 
-/** What a command printed, and whether it succeeded; nothing when it isn't installed. */
+/** What a command printed, and whether it succeeded; nothing when it can't be started, as when it isn't installed. */
 export function outputOf([program, ...args]: Command): Promise<
   { text: string; succeeded: boolean } | undefined
 > {
   return new Promise((resolve) => {
     execFile(program, args, { encoding: 'utf8', windowsHide: true }, (error, text) => {
-      resolve(error?.code === 'ENOENT' ? undefined : { text, succeeded: !error });
+      // A path for programs that leads through another user's folder gives EACCES in place of ENOENT.
+      const hasStarted = !(error as NodeJS.ErrnoException | null)?.syscall?.startsWith('spawn');
+      resolve(hasStarted ? { text, succeeded: !error } : undefined);
     });
   });
 }

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { onTestFinished, test, vi } from 'vitest';
+import { outputOf } from './commands.ts';
 import { createSystem } from './system.ts';
 
 const system = createSystem({
@@ -54,6 +55,19 @@ test.runIf(process.platform !== 'win32')(
     await system.print(pdf, 'Big_Laser');
     assert.ok(readFileSync(join(folder, 'printed')).equals(pdf));
     await assert.rejects(system.print(pdf, 'Broken'), /lp/);
+  },
+);
+
+test.runIf(process.platform !== 'win32')(
+  'a program that may not be run counts as none',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'qiv-programs-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const program = join(folder, 'zenity');
+    writeFileSync(program, '#!/bin/sh\necho chosen; exit 1', { mode: 0o600 });
+    assert.equal(await outputOf([program]), undefined);
+    chmodSync(program, 0o700);
+    assert.deepEqual(await outputOf([program]), { text: 'chosen\n', succeeded: false });
   },
 );
 
