@@ -1,6 +1,6 @@
 // What a platform offers for contained programs, and how it is asked for one.
 
-import type { KnownRepositories } from './leftovers/new-repositories.ts';
+import type { KnownBefore } from './leftovers/known-before.ts';
 
 /**
  * Which absolute paths a program may use. For each file the innermost counts: objects of a denied repository can be
@@ -56,7 +56,7 @@ export interface ShellLaunch {
    * What is looked at once nothing of the program runs any more, and before it counts as ended. If this process ends
    * first, the supervisor does it.
    */
-  readonly leftovers?: { readonly known: KnownRepositories; end(): Promise<unknown> };
+  readonly leftovers?: { readonly known: KnownBefore; end(): Promise<unknown> };
   /** Folders that come first on the search path, after the start-up files. */
   readonly toolchainBins?: readonly string[];
 }

@@ -326,7 +326,7 @@ describe.runIf(canRun('bwrap', 'socat', 'rg'))('with a real sandbox', () => {
 
   test('a person commits in the terminal and puts jobs aside, but changes nothing that Git runs', async () => {
     const { folder, service, project, git } = await openService();
-    git('worktree', 'add', '-q', join(folder, 'other'));
+    for (const name of ['other', 'led']) git('worktree', 'add', '-q', join(folder, name));
     const kept = join(project, '.git/worktrees/other');
     for (const name of ['index', 'gitdir']) utimesSync(join(kept, name), 1e9, 1e9);
     const controller = new AbortController();
@@ -358,9 +358,12 @@ describe.runIf(canRun('bwrap', 'socat', 'rg'))('with a real sandbox', () => {
     await until(/refused[^]*no hook/);
     type('mv .git g || echo st""ays\r');
     await until(/stays/);
-    type('git gc -q; echo .. > .git/commondir; echo tid""ied\r');
+    const leading = ['.git/commondir', '.git/worktrees/led/commondir'];
+    type(`git gc -q; echo .. | tee ${leading.join(' ')}; echo tid""ied\r`);
     await until(/tidied/);
-    await eventually(() => expect(existsSync(join(project, '.git/commondir'))).toBe(false));
+    for (const path of leading) {
+      await eventually(() => expect(existsSync(join(project, path))).toBe(false));
+    }
     session.resize({ columns: 90, rows: 20 });
     type('stty size; exit 4\r');
     await until(/20 90/);

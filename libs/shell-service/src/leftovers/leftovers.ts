@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { findNewRepositories, takeOutOfUse, type KnownRepositories } from './new-repositories.ts';
+import type { KnownBefore } from './known-before.ts';
+import { findNewRepositories, type KnownRepositories } from './new-repositories.ts';
+import { takeOutOfUse } from './take-out-of-use.ts';
 
 export interface LeftoversOptions {
   readonly repositories: KnownRepositories;
@@ -35,8 +37,8 @@ export class Leftovers {
     this.#options = options;
   }
 
-  get known(): KnownRepositories {
-    return this.#options.repositories;
+  get known(): KnownBefore {
+    return { repositories: this.#options.repositories };
   }
 
   /** To be called as the command begins. */

@@ -1,11 +1,9 @@
 // Git runs programs that a repository names, and prompts and editors start Git wherever the person looks. So with a
 // repository that it makes, a command could act outside of the sandbox.
 
-import { randomUUID } from 'node:crypto';
-import { lstat, unlink } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import { codeOf, messageOf } from '@zorlen/core';
-import { gitProgramsOf, isRepository, nestedControlPaths, renameInside } from '@zorlen/filesystem';
+import { lstat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { gitProgramsOf, isRepository, nestedControlPaths } from '@zorlen/filesystem';
 import { liesWithin } from '@zorlen/filesystem/location';
 
 /** What there was in some folders before a command, in a form that another process can be told. */
@@ -13,8 +11,6 @@ export interface KnownRepositories {
   readonly folders: readonly string[];
   /** The numbers of repositories and hooks, which they keep when they are moved. */
   readonly identities: readonly string[];
-  /** Files that lead Git to other settings. There were none, and nothing but an attack makes them. */
-  readonly absent?: readonly string[];
 }
 
 /** Remembers the repositories and hooks in some folders, of which `existing` lie below them. */
@@ -83,25 +79,4 @@ function identitiesOf(paths: readonly string[]): Promise<(string | undefined)[]>
       return stats && `${stats.dev}:${stats.ino}`;
     }),
   );
-}
-
-/** Takes all out of use that is new. */
-export async function disableNew(known: KnownRepositories): Promise<void> {
-  const { absent = [] } = known;
-  for (const path of absent) await unlink(path).catch(() => takeOutOfUse(path)); // its folder may have been closed
-  for (const path of await findNewRepositories(known, 'ever')) await takeOutOfUse(path);
-}
-
-/** Has Git pass over a repository or hook, and answers what is to be said of it, unless it is gone. */
-export async function takeOutOfUse(repository: string): Promise<string | undefined> {
-  const stats = await lstat(repository).catch(() => undefined);
-  if (!stats) return undefined;
-  const entry = stats.isDirectory() ? join(repository, 'HEAD') : repository; // without it, a folder is none to Git
-  const name = `${basename(entry)}.disabled-${randomUUID().slice(0, 8)}`;
-  try {
-    await renameInside(dirname(entry), basename(entry), name);
-    return `${entry} is now ${name}`;
-  } catch (error) {
-    return codeOf(error) === 'ENOENT' ? undefined : `${entry} stays in use: ${messageOf(error)}`;
-  }
 }

@@ -1,5 +1,5 @@
 import type { SandboxRuntimeConfig } from '@zorlen/contained-processes';
-import type { KnownRepositories } from '../leftovers/new-repositories.ts';
+import type { KnownBefore } from '../leftovers/known-before.ts';
 
 /** What the sandbox runtime is told of a launch. */
 export type SandboxProfile = SandboxRuntimeConfig;
@@ -12,7 +12,7 @@ export interface ShellSupervisorJob {
   /** The command reaches the network through the supervisor's guard proxy. */
   readonly guard: boolean;
   /** The supervisor takes others out of use if its own parent ends first. */
-  readonly known?: KnownRepositories | undefined;
+  readonly known?: KnownBefore | undefined;
 }
 
 export type SupervisorAnswer =

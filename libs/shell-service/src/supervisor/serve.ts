@@ -1,7 +1,7 @@
 import { terminateOwnedProcesses } from '@zorlen/contained-processes';
 import { messageOf } from '@zorlen/core';
 import { SandboxPreparation } from './prepare.ts';
-import type { KnownRepositories } from '../leftovers/new-repositories.ts';
+import type { KnownBefore } from '../leftovers/known-before.ts';
 import type { SupervisorAnswer, SupervisorRequest } from './protocol.ts';
 
 const terminationMilliseconds = 30_000;
@@ -10,7 +10,7 @@ const terminationMilliseconds = 30_000;
 export function serveShellSupervisor(): void {
   const preparation = new SandboxPreparation();
   let owned: number | undefined;
-  let known: KnownRepositories | undefined;
+  let known: KnownBefore | undefined;
   let ending: Promise<void> | undefined;
 
   const end = async (isOrphan: boolean) => {
@@ -45,7 +45,7 @@ export function serveShellSupervisor(): void {
 }
 
 /** Ends a program, however long that takes, and takes the repositories out of use that it leaves. */
-async function endProgram(root: number, known: KnownRepositories | undefined): Promise<void> {
+async function endProgram(root: number, known: KnownBefore | undefined): Promise<void> {
   const request = { root, group: root, deadlineMilliseconds: terminationMilliseconds };
   for (let survivors = [root]; survivors.length > 0;) {
     survivors = await terminateOwnedProcesses(request).catch(() => []);
@@ -53,8 +53,8 @@ async function endProgram(root: number, known: KnownRepositories | undefined): P
   }
 }
 
-async function disableLeftovers(known: KnownRepositories): Promise<void> {
+async function disableLeftovers(known: KnownBefore): Promise<void> {
   // Most supervisors never need this, and each command waits for its own to load.
-  const { disableNew } = await import('../leftovers/new-repositories.ts');
+  const { disableNew } = await import('../leftovers/known-before.ts');
   await disableNew(known);
 }

@@ -1,5 +1,4 @@
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import { realpath, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -11,7 +10,8 @@ import type { ProviderRefusal, ShellExit, ShellProvider, TerminalSize } from '..
 import { baseEnvironment, searchPath } from '../environment.ts';
 import { compileShellFilesystem } from '../grant/compile.ts';
 import { toolchainFolders } from '../grant/toolchain.ts';
-import { disableNew } from '../leftovers/new-repositories.ts';
+import { rememberCommonDirectories } from '../leftovers/common-directories.ts';
+import { disableNew } from '../leftovers/known-before.ts';
 import { protectedPathsOf } from '../protected-paths.ts';
 import { prepareExecution, type SessionRoots } from '../session-roots.ts';
 import { resolveTerminalShell } from '../system-shell.ts';
@@ -76,11 +76,9 @@ export async function openContainedTerminal(
       protectedPathsOf(checkout, 'person'),
       writeGitSettings(checkout, roots),
     ]);
-    const absent = commonDirectoriesOf(checkoutProtected.guarded).filter(
-      (path) => !existsSync(path),
-    );
-    const known = { folders: [], identities: [], absent };
-    const removeAbsent = () => disableNew(known);
+    const { guarded = [] } = checkoutProtected;
+    const known = { commonDirectories: await rememberCommonDirectories(guarded) };
+    const disable = () => disableNew(known);
     const toolchain = toolchainFolders(searchPath(), homedir());
     const outcome = await provider.launch({
       executionId,
@@ -100,7 +98,7 @@ export async function openContainedTerminal(
       environment: terminalEnvironment(roots, shell.path),
       stdio: { kind: 'terminal', size },
       signal,
-      leftovers: { known, end: removeAbsent },
+      leftovers: { known, end: disable },
       ...(process.platform === 'darwin' && {
         startupFiles: 'zsh',
         toolchainBins: searchPath().split(':'),
@@ -113,7 +111,7 @@ export async function openContainedTerminal(
     const { process: program } = outcome;
     if (program.kind !== 'terminal') throw new Error('The provider started no terminal.');
     // The person's editor may look at any time, and a terminal stays open for long.
-    const looking = setInterval(() => void removeAbsent(), lookMilliseconds).unref();
+    const looking = setInterval(() => void disable(), lookMilliseconds).unref();
     const exited = program.exited.finally(async () => {
       clearInterval(looking);
       await finish();
@@ -146,14 +144,6 @@ function terminalEnvironment(roots: SessionRoots, shell: string): Record<string,
     COLORTERM: 'truecolor',
     ...(process.platform !== 'win32' && { SHELL: shell, PS1: bashPrompt }),
   };
-}
-
-/**
- * Files that lead Git to other settings, and so to programs that they name. The sandbox can't keep a terminal from making
- * one: an empty file in its place would keep Git from working.
- */
-function commonDirectoriesOf(repositories: readonly string[] = []): string[] {
-  return repositories.map((repository) => join(repository, 'commondir'));
 }
 
 /** The person's own settings lie outside of the sandbox, and Git makes no commit without a name. */
