@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { decisionsInMemory } from '@zorlen/types/testing';
 import { expect, test } from 'vitest';
 import { openChat, playedAgent } from '../fixtures/open-chat.ts';
@@ -150,7 +151,7 @@ test('finds settings above the project and behind links, and sends nothing from 
   expect(await chat.said()).toMatch(/Hello, qiv:\/\/agent-guidance$/);
 });
 
-test.each(['claude', 'codex', 'grok'] as const)(
+test.runIf(canRun('git-lfs')).each(['claude', 'codex', 'grok'] as const)(
   '%s isn’t started where Git would run something at once, until the person agrees',
   async (id) => {
     const chat = await openPlanted(id);

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, test, vi } from 'vitest';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 import { maximumHeldFileBytes } from '../capture/holding.ts';
@@ -33,7 +34,8 @@ test('a save looks again where the store was cleaned up since the files were rea
   expect(git('status', '--porcelain')).toBe('');
 });
 
-test('a save reads files again whose revision was taken back and cleaned up', async () => {
+test('a save reads files again whose revision was taken back and cleaned up', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
   const { folder, git, write, save } = project;
   write('scan.stl', scan());
@@ -49,7 +51,8 @@ test('a save reads files again whose revision was taken back and cleaned up', as
   expect(git('status', '--porcelain')).toBe('');
 });
 
-test('attributes decide where the bytes of a file lie, also once it was read', async () => {
+test('attributes decide where the bytes of a file lie, also once it was read', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const tracked = '*.stl filter=lfs diff=lfs merge=lfs -text\n';
   const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
   const { folder, git, write, save } = project;
@@ -88,7 +91,8 @@ test('attributes decide where the bytes of a file lie, also once it was read', a
   expect(git('status', '--porcelain')).toBe('');
 });
 
-test('rules that are long hold after they were saved, too', async () => {
+test('rules that are long hold after they were saved, too', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const project = await openWorkedProject(undefined, { 'a.kcl': '1' });
   const { folder, git, write, save } = project;
   const lengthen = (path: string, rule: string) => {

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { copyWithoutLargeObjects } from '../fixtures/copies.ts';
 import { openProject } from '../fixtures/revisions.ts';
@@ -42,7 +43,8 @@ async function openRemote(
   return { url: `${url}/project.git`, askers };
 }
 
-test('an object comes from the backup, and from elsewhere once the person wants that', async () => {
+test('an object comes from the backup, and from elsewhere once the person wants that', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { port, git } = openProject({ authorizationFor: async ({ url }) => `Bearer ${url}` });
   await port.initStore();
   const fetching = () => port.fetchLargeObjectsByOid([pointer]);
@@ -81,7 +83,8 @@ test('an object comes from the backup, and from elsewhere once the person wants 
   expect(noted.join('\n')).not.toContain('Bearer');
 });
 
-test('where nobody can sign in to the backup, the next remote is asked', async () => {
+test('where nobody can sign in to the backup, the next remote is asked', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const authorizationFor = async ({ name }: { readonly name: string }) => {
     if (name === 'backup') throw new Error('Signed out.');
     return undefined;
@@ -97,7 +100,8 @@ test('where nobody can sign in to the backup, the next remote is asked', async (
   expect(await port.readLargeObject(pointer)).toBeDefined();
 });
 
-test('a remote that is down is asked once for many objects, and not for each', async () => {
+test('a remote that is down is asked once for many objects, and not for each', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { port } = openProject();
   await port.initStore();
   const down = await openRemote({ status: 503 });
@@ -107,7 +111,8 @@ test('a remote that is down is asked once for many objects, and not for each', a
   expect(down.askers.length).toBeLessThan(pointers.length);
 });
 
-test('many objects come with one command, and those that are wrong keep back no others', async () => {
+test('many objects come with one command, and those that are wrong keep back no others', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const scans = Array.from({ length: 6 }, (_, index) => Buffer.from(`solid scan ${index}`));
   const pointers = scans.map(pointerOf);
   const { remote, objects, pushObjects } = copyWithoutLargeObjects(

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { createRepository } from '../fixtures/git-folder.ts';
 import { ada, bytes, openProject, revisionOf, textsOf, treeOf } from '../fixtures/revisions.ts';
@@ -190,7 +191,8 @@ test('what other programs left in a repository neither hides its history nor end
   expect(git('rev-parse', `${await save(linked!)}^{tree}`)).toBe(git('rev-parse', 'HEAD~2^{tree}'));
 });
 
-test('large files lie beside the commits, and the person’s own Git puts them in place', async () => {
+test('large files lie beside the commits, and the person’s own Git puts them in place', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { port, git, folder, save } = openProject();
   await port.initStore();
   const large = Buffer.alloc(5 * 1024 * 1024, 'solid\n');

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RevisionPort } from '../contract/port.ts';
 import { writeEndlessTree } from '../fixtures/endless-tree.ts';
@@ -77,7 +77,8 @@ test.each(['folder', 'server'])('two devices share revisions over a %s', async (
   ]);
 });
 
-test('large files go before the revisions that speak of them, and a full remote says which', async () => {
+test('large files go before the revisions that speak of them, and a full remote says which', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const server = await openRemoteServer();
   const { port, save, git } = await openDevice(server.urlOf('a.git'));
   const tree = treeOf({
@@ -112,7 +113,8 @@ function playSsh(script: string): void {
   vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`);
 }
 
-test('a host without Git LFS gets everything else, and the large files once it takes them', async () => {
+test('a host without Git LFS gets everything else, and the large files once it takes them', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const remote = createFolderRemote();
   const { port, save } = await openDevice(`git@example.org:${remote}`);
   const run = 'while [ "$1" != git@example.org ]; do shift; done; shift; exec sh -c "$*"';
@@ -136,7 +138,8 @@ test('a host without Git LFS gets everything else, and the large files once it t
   expect(readdirSync(join(server.folderOf('a.git'), 'lfs/objects'))).toHaveLength(1);
 });
 
-test('a connection that says nothing any more is given up, with all that was started for it', async () => {
+test('a connection that says nothing any more is given up, with all that was started for it', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { port } = await openDevice('git@example.org:plate.git');
   const log = join(temporaryFolder(), 'log');
   playSsh(`trap "echo ended >> ${log}; exit" TERM; sleep 100000 & echo began >> ${log}; wait`);
@@ -203,7 +206,8 @@ test('the person’s own remotes stay, and a backup starts no programs', async (
   await expect(port.listRemoteRefs(address)).rejects.toMatchObject({ code: 'ENGINE_FAILED' });
 });
 
-test('the person’s own Git signs in, with what it has for this folder, and never with what the folder has', async () => {
+test('the person’s own Git signs in, with what it has for this folder, and never with what the folder has', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const server = await openRemoteServer({ token: 'work' });
   const url = server.urlOf('a.git');
   const home = temporaryFolder();
@@ -296,7 +300,8 @@ test('what Git refuses is told in its own words, and nothing of it stays', async
   expect(left.filter((name) => String(name).includes('tmp_'))).toEqual([]);
 });
 
-test('large objects that outgrow their pointers are ended, and the others arrive', async () => {
+test('large objects that outgrow their pointers are ended, and the others arrive', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const server = await openRemoteServer();
   const { port, save, folder } = await openDevice(server.urlOf('a.git'));
   const attributes = { '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n' };
@@ -317,7 +322,8 @@ test('large objects that outgrow their pointers are ended, and the others arrive
   expect(readdirSync(join(folder, '.git/lfs/incomplete'))).toEqual([]);
 });
 
-test('a token and what is saved go to no other host, and the person hears that the repository has moved', async () => {
+test('a token and what is saved go to no other host, and the person hears that the repository has moved', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const [server, other] = [await openRemoteServer(), await openRemoteServer()];
   const { port, save } = await openDevice(server.urlOf('a.git'), 'Bearer t');
   const attributes = { '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n' };

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { formatProjectIdentity } from '@zorlen/project';
 import { expect, test } from 'vitest';
 import type { CloudAccount } from '../cloud/service.ts';
@@ -282,7 +282,8 @@ test('two edits of one line become a conflict that either device can decide', as
 const sharingOf = ({ revisions }: { readonly revisions: ProjectRevisions }) =>
   revisions.turns.placement({ open: () => undefined, leave: () => undefined });
 
-test('chats travel too, and stay deleted, and exports where the person wants that', async () => {
+test('chats travel too, and stay deleted, and exports where the person wants that', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const manifest = JSON.stringify({ name: 'a', syncLargeExports: true });
   const { one, other } = await openTwo({ a: '1\n', 'qiv.json': manifest });
   const exported = '.qiv/artifacts/call-1/part.stl';

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { SyncFacet } from '../channel/status.ts';
 import { createRepository } from '../fixtures/git-folder.ts';
@@ -92,7 +92,8 @@ test('a host that says nothing is given up, and asked again', async () => {
   expect(there('show', 'main:plate.scad')).toBe('sphere(1);');
 });
 
-test('a host that takes no large files gets everything else', async () => {
+test('a host that takes no large files gets everything else', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { server, host, there, write, says, saying, isWhole } = await openBackedUp();
   server.refusal = { path: /info\/lfs/, status: 404 };
   write('scan.stl', 'solid '.repeat(1_000_000));

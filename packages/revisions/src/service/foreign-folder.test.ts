@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync 
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
@@ -83,7 +83,7 @@ async function openListener() {
   return { heard, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test.each(['folder', 'server'])(
+test.runIf(canRun('git-lfs')).each(['folder', 'server'])(
   'a folder from somebody else runs nothing and sends nothing away, and its backup to a %s is whole',
   async (kind) => {
     const { folder, git } = createRepository();

@@ -1,5 +1,6 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import type { LargeFilesFacet } from '../channel/status.ts';
 import { copyWithoutLargeObjects } from '../fixtures/copies.ts';
@@ -18,7 +19,8 @@ async function openProject(folder: string) {
 
 const scan = Buffer.alloc(5 * 1024 * 1024, 'scan');
 
-test('a copy without its large files gets them while it is open, and has nothing to save then', async () => {
+test('a copy without its large files gets them while it is open, and has nothing to save then', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { folder, git, remote } = copyWithoutLargeObjects({
     'scan.bin': scan,
     'copy of scan.bin': scan,
@@ -41,7 +43,8 @@ test('a copy without its large files gets them while it is open, and has nothing
   expect(git('status', '--porcelain')).toBe('');
 });
 
-test('tells what is missing, tries again when asked to, and leaves alone what the person writes meanwhile', async () => {
+test('tells what is missing, tries again when asked to, and leaves alone what the person writes meanwhile', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { folder, git, remote, loseObjects, pushObjects } = copyWithoutLargeObjects({
     'scan.bin': scan,
     'mine.bin': 'theirs',

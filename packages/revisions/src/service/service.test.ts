@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { decisionsInMemory } from '@zorlen/types/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -31,7 +32,8 @@ async function openProject(folder: string, options: Partial<ProjectRevisionsOpti
   return { revisions, git, saved: () => git('log', '--format=%s', '--name-only') };
 }
 
-test('a folder that is edited with any program saves itself, and Git finds nothing left', async () => {
+test('a folder that is edited with any program saves itself, and Git finds nothing left', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const folder = temporaryFolder();
   writeFileSync(join(folder, 'part.kcl'), 'width = 1');
   writeFileSync(join(folder, 'scan.stl'), Buffer.alloc(5_000_000, 'scan'));
@@ -103,7 +105,8 @@ test('a project that did not change since its last close is opened without readi
   await third.revisions.close();
 });
 
-test('after other programs have changed files, the next start reads only these', async () => {
+test('after other programs have changed files, the next start reads only these', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const folder = temporaryFolder();
   const write = (path: string, content: string | Uint8Array) =>
     writeFileSync(join(folder, path), content);
@@ -186,7 +189,8 @@ test('after a switch in a terminal, files are saved on the branch that they belo
   await revisions.close();
 });
 
-test('a large file becomes a large object that Git takes for saved', async () => {
+test('a large file becomes a large object that Git takes for saved', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const folder = temporaryFolder();
   const { revisions, git } = await openProject(folder);
   writeFileSync(join(folder, 'scan.stl'), Buffer.alloc(largeObjectThresholdBytes + 1, 'x'));

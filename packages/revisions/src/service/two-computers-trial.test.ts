@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import { canRun, createRandom, trialSeeds } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openTwoComputers, type Computer } from '../fixtures/two-computers.ts';
 
@@ -164,7 +164,7 @@ async function settle(computers: readonly Computer[], hands: ReturnType<typeof c
   }
 }
 
-test.each(seeds)(
+test.runIf(canRun('git-lfs')).each(seeds)(
   'two computers with one backup lose nothing, and end with the same files (%i)',
   async (seed) => {
     const hands = createHands(seed);
