@@ -40,6 +40,7 @@ exec unshare --mount --pid --fork --kill-child bash -euc '
   pivot_root . mnt
   umount --lazy /mnt
   cd "$home/qiv"
-  exec env --ignore-environment HOME="$home" PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin \
+  env --ignore-environment HOME="$home" PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin \
     NODE_EXTRA_CA_CERTS="$certificates" setpriv --reuid="$user" --regid="$user" --init-groups "$@"
+  exit 0 # so that this shell stays the first process, which others expect to clean up after those that have ended
 ' bash "$@"
