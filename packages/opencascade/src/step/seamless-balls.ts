@@ -1,19 +1,33 @@
 import type { TopoDS_Edge, TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
+import { turnBalls } from './turned-balls.ts';
 
 /**
  * Gives a shape that can be written to files. OpenCascade closes a ball by a seam from pole to pole. Where a bore meets
  * that, its own reader often takes the bore's core for the ball. Files need no seam, so such balls keep only their rims.
  */
 export function withSeamlessBalls(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape {
-  if (!exploreShapes(oc, shape, 'TopAbs_FACE').some((face) => findRims(oc, face))) return shape;
+  if (!listFaces(oc, shape).some((face) => findRims(oc, face))) return shape;
   const copy = new oc.BRepBuilderAPI_Transform(shape, new oc.gp_Trsf(), true, false).Shape();
-  for (const part of exploreShapes(oc, copy, 'TopAbs_FACE')) {
+  using withOneRim = new oc.TopTools_IndexedMapOfShape();
+  for (const part of listFaces(oc, copy)) {
     const rims = findRims(oc, part);
-    if (rims) replaceWires(oc, part.Oriented('TopAbs_FORWARD'), rims);
+    if (!rims) continue;
+    replaceWires(oc, part.Oriented('TopAbs_FORWARD'), rims);
+    if (rims.length === 1) withOneRim.Add(part);
   }
+  turnBalls(oc, copy, withOneRim);
   return copy;
+}
+
+/** Leaves out solids with cavities: the writer drops them whole if it can't tell the outer shell, for which it needs seams. */
+function* listFaces(oc: OpenCascadeInstance, shape: TopoDS_Shape): Generator<TopoDS_Shape> {
+  for (const solid of exploreShapes(oc, shape, 'TopAbs_SOLID')) {
+    const shells = exploreShapes(oc, solid, 'TopAbs_SHELL').reduce((count) => count + 1, 0);
+    if (shells === 1) yield* exploreShapes(oc, solid, 'TopAbs_FACE');
+  }
+  yield* exploreShapes(oc, shape, 'TopAbs_FACE', 'TopAbs_SOLID');
 }
 
 /** The closed rows of edges around a ball's surface, if it has a seam besides. */
