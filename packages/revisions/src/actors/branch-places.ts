@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { codeOf, CodedError, createKeyedQueue } from '@zorlen/core';
+import { codeOf, CodedError, createKeyedQueue, pause } from '@zorlen/core';
 import { FileLock } from '@zorlen/filesystem';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
@@ -9,11 +9,21 @@ import { makeRepositoryFolder } from '../records/repository-folder.ts';
 export interface BranchPlacesOptions {
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'hasDraftCheckout' | 'listWorktrees' | 'personsFolderOf' | 'removeDraftCheckout'
+    | 'describe'
+    | 'gitOperation'
+    | 'hasDraftCheckout'
+    | 'headMark'
+    | 'listWorktrees'
+    | 'personsFolderOf'
+    | 'removeDraftCheckout'
   >;
   /** Where other processes see which branches are getting folders. */
   readonly locksFolder: string;
 }
+
+/** Git holds its lock while it changes files. One that a killed Git has left is there for minutes. */
+const looksAtLock = 100;
+const lockedMilliseconds = 30;
 
 export type BranchPlaces = ReturnType<typeof createBranchPlaces>;
 
@@ -29,6 +39,22 @@ export function createBranchPlaces({ port, locksFolder }: BranchPlacesOptions) {
     });
   };
 
+  const placeOn = async (branch: string): Promise<CheckoutPlace | undefined> =>
+    (await port.listWorktrees()).find((place) => place.branch === branch);
+
+  /** Waits for Git in a terminal, which changes files first and tells last to which branch they belong. */
+  const outwaitGit = async (root?: string): Promise<boolean> => {
+    const isLocked = async () => (await port.gitOperation(root))?.kind === 'locked';
+    let isAtWork = await isLocked();
+    for (let looks = 1; isAtWork && looks < looksAtLock; looks += 1) {
+      await pause(lockedMilliseconds);
+      isAtWork = await isLocked();
+    }
+    await pause(lockedMilliseconds); // it frees the lock before it moves the folder's head
+    await port.headMark(root);
+    return !isAtWork;
+  };
+
   return {
     /**
      * Runs one operation at a time for each branch. Whoever gives a branch a folder, shows it in the project folder, deletes
@@ -37,8 +63,16 @@ export function createBranchPlaces({ port, locksFolder }: BranchPlacesOptions) {
      */
     inOrder: createKeyedQueue(),
 
-    async placeOn(branch: string): Promise<CheckoutPlace | undefined> {
-      return (await port.listWorktrees()).find((place) => place.branch === branch);
+    placeOn,
+
+    outwaitGit,
+
+    /**
+     * Whether Git in a terminal has taken the project folder to the branch, or may be about to. Whoever has moved the branch
+     * meanwhile takes that back: the files there are those from before, and the next save would take the changes out.
+     */
+    async mayHaveCome(branch: string): Promise<boolean> {
+      return !(await outwaitGit()) || (await placeOn(branch)) !== undefined;
     },
 
     /** Makes a folder for the branch, and has other processes leave that alone until it is done. */

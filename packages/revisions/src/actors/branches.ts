@@ -42,7 +42,10 @@ export interface BranchEffectsOptions {
     | 'updateRef'
     | 'writeRevision'
   >;
-  readonly branchPlaces: Pick<BranchPlaces, 'assertNotOpenElsewhere' | 'inOrder' | 'placeOn'>;
+  readonly branchPlaces: Pick<
+    BranchPlaces,
+    'assertNotOpenElsewhere' | 'inOrder' | 'outwaitGit' | 'placeOn'
+  >;
   readonly treeWrites: TreeWrites;
   readonly conflicts: Pick<Conflicts, 'listConflicts' | 'recordConflict'>;
   readonly operations: Operations;
@@ -159,12 +162,20 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
           const message = `${name} was created while the branch was renamed.`;
           throw new RevisionPortError('CHECKOUT_CONFLICT', message);
         }
-        const isLive = (await port.readHead())?.branch === branch;
-        if (isLive) await port.setHead(name);
+        const follow = async () => {
+          const isHere = (await port.readHead())?.branch === branch;
+          if (isHere) await port.setHead(name);
+          return isHere;
+        };
+        const wasHere = await follow();
         if (!(await move(branch, head))) {
-          const message = `${branch} moved while the branch was renamed.`;
+          if (wasHere) await port.setHead(branch);
+          await move(name, head);
+          const message = `${branch} moved while it was being renamed. Try again.`;
           throw new RevisionPortError('CHECKOUT_CONFLICT', message);
         }
+        await branchPlaces.outwaitGit(); // it may have come to the old name meanwhile
+        const isLive = (await follow()) || wasHere;
         return { branch: name, ...(isLive && { checkoutId: liveCheckoutId }) };
       }),
 
@@ -196,7 +207,11 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
         }
         await branchPlaces.assertNotOpenElsewhere(branch);
         await assertDecided(branch);
-        if (await move(branch, head)) return;
+        if (await move(branch, head)) {
+          await branchPlaces.outwaitGit(); // it may have come to the branch meanwhile
+          if (!(await branchPlaces.placeOn(branch))) return;
+          await move(branch, undefined, head);
+        }
         const message = `${branch} moved while it was being discarded. Try again.`;
         throw new RevisionPortError('CHECKOUT_CONFLICT', message);
       }),

@@ -87,4 +87,19 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
     publish: async () => expect.fail('It took the deletion along.'),
   });
   await expect(switched).rejects.toThrow('These files changed while the switch was being prepared');
+
+  // Where Git comes to a branch just as another computer's change does, its files get that, too.
+  git('switch', '--quiet', 'next');
+  await treeWrites.advance({
+    branch: 'main',
+    head: git('rev-parse', 'main'),
+    what: 'the merge',
+    build: async () => ({ tree: changed, revisionId: theirs }),
+    async publish(revisionId) {
+      git('switch', '--quiet', 'main');
+      git('update-ref', 'refs/heads/main', revisionId);
+    },
+  });
+  expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('other computer\n');
+  expect(git('rev-parse', 'main')).toBe(theirs);
 });

@@ -2,7 +2,6 @@
 // files saved first, and is refused when there is something new by then.
 
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { after, CodedError, parentPathOf } from '@zorlen/core';
 import {
   orphanedTemporaryMilliseconds,
@@ -52,9 +51,13 @@ export interface TreeWritesOptions {
     | 'readRevision'
     | 'readContents'
     | 'readTree'
+    | 'updateRef'
     | 'writeRevision'
   >;
-  readonly branchPlaces: Pick<BranchPlaces, 'assertNotOpenElsewhere' | 'inOrder' | 'placeOn'>;
+  readonly branchPlaces: Pick<
+    BranchPlaces,
+    'assertNotOpenElsewhere' | 'inOrder' | 'mayHaveCome' | 'outwaitGit' | 'placeOn'
+  >;
   readonly captures: Captures;
   readonly earlierFiles: Pick<EarlierFiles, 'keep'>;
   readonly conflicts: Pick<Conflicts, 'recordInterruptedEdit'>;
@@ -123,10 +126,6 @@ async function sweepBeside({ root }: CheckoutPlace, paths: readonly string[]): P
   await sweep();
   after(orphanedTemporaryMilliseconds, () => void sweep()); // some may be too fresh to be told from others
 }
-
-/** Git holds its lock while it changes files. One that a killed Git has left is there for minutes. */
-const LOOKS_AT_LOCK = 100;
-const LOCKED_MILLISECONDS = 30;
 
 /** Branches get folders and lose them while others change them. */
 const longestChase = 5; // folders
@@ -212,11 +211,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
     place: CheckoutPlace,
     before: ImmutableRevisionTree,
   ): Promise<ImmutableRevisionTree | undefined> => {
-    for (let looks = 0; looks < LOOKS_AT_LOCK; looks += 1) {
-      if ((await operationAt(place))?.kind !== 'locked') break;
-      await wait(LOCKED_MILLISECONDS);
-    }
-    await wait(LOCKED_MILLISECONDS); // Git frees its lock before it tells where the folder stands
+    await branchPlaces.outwaitGit(rootOf(place));
     const { baseRevisionId: from } = place;
     const { baseRevisionId: to } = await placeOf(port, place.id);
     return to === undefined || to === from ? undefined : treeFrom(port, from, to, before);
@@ -368,11 +363,15 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
   const advanceAlone = ({ branch, head, build, publish, what }: BranchAdvance) =>
     branchPlaces.inOrder(branch, async (): Promise<AdvancedBranch> => {
-      if (await branchPlaces.placeOn(branch)) throw changedMeanwhile(what);
+      if (await branchPlaces.mayHaveCome(branch)) throw changedMeanwhile(what);
       await branchPlaces.assertNotOpenElsewhere(branch);
       const before = await readPartly(port, head);
       const { revisionId } = await build(before!);
       await publish(revisionId);
+      if (await branchPlaces.mayHaveCome(branch)) {
+        await port.updateRef({ name: branch, expectedHead: revisionId, head });
+        throw changedMeanwhile(what);
+      }
       return { revisionId };
     });
 
