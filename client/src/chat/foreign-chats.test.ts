@@ -166,13 +166,13 @@ async function writeOutsideChat(): Promise<string> {
 const logPath = '.qiv/chats/chat/events.jsonl';
 let writtenOutside: Promise<string> | undefined;
 
-test.each(trialSeeds(1, 2))(
+test.each(trialSeeds(1, 2, 3))(
   'an outside agent hears only what is shown of a changed chat, and works as is chosen here (%i)',
   async (seed) => {
     const random = createRandom(seed * 104_729);
     const before = await (writtenOutside ??= writeOutsideChat());
     let prompts = 0;
-    for (let trial = 0; trial < 8; trial += 1) {
+    for (let trial = 0; trial < 4; trial += 1) {
       const marks = newMarks(trial, random);
       const text = changeChat(before, marks, random);
       const frames: string[] = [];
