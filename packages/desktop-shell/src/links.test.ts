@@ -108,7 +108,11 @@ test('a link shows the page after its window has ended, in the tab that the pers
   await second.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);
   await first.until(`!${dialog}`);
   await expectAnswer(window);
+
   await shell.close();
+  await second.run(`${dialog}.querySelector('button').click()`);
+  await second.until(`Array.from(document.documentElement.children).some((one) =>
+    one.shadowRoot?.textContent.includes('Qiv has ended'))`);
 });
 
 const dialog = `Array.from(document.documentElement.children, (one) => one.shadowRoot?.querySelector('dialog')).find(Boolean)`;

@@ -6,6 +6,7 @@ import { offerFiles } from './offer-files.ts';
 
 const TRIES = 10;
 const TRY_MILLISECONDS = 300;
+const ANSWER_MILLISECONDS = 10_000; // another program at this port may never answer
 const SAVE_MILLISECONDS = 3000;
 
 /**
@@ -15,25 +16,34 @@ const SAVE_MILLISECONDS = 3000;
 export async function endOrReload(boot: Boot, isReplaced: boolean, work: LastWork): Promise<void> {
   letWindowGo();
   forbidCode();
-  const save = () => Promise.race([work.save().catch(() => {}), waitFor(SAVE_MILLISECONDS)]);
-  const loadAnew = async () => {
-    await save();
-    location.reload();
+  const goOn = async () => {
+    if (await isStillServed(boot)) await loadAnew(work);
+    else await end(boot, work);
   };
-  if (isReplaced) {
-    tellAsLast('Qiv is open in another tab.', makeButton('Go on here', loadAnew));
-  } else if (await isStillServed(boot)) {
-    tellAsLast('Qiv’s page loads anew.'); // what is typed from now on would be lost
-    await loadAnew();
-  } else if (boot.storage) {
-    const dialog = tellAsLast('Qiv has ended. Start it again, and open its new link.');
-    await save();
-    // No page of a later run has this origin, and another user's program may answer here from now on.
-    localStorage.clear();
-    offerFiles(await work.listUnsaved(), dialog);
-  } else {
+  if (isReplaced) tellAsLast('Qiv is open in another tab.', makeButton('Go on here', goOn));
+  else await goOn();
+}
+
+async function loadAnew(work: LastWork): Promise<void> {
+  tellAsLast('Qiv’s page loads anew.'); // what is typed from now on would be lost
+  await save(work);
+  location.reload();
+}
+
+async function end({ storage }: Boot, work: LastWork): Promise<void> {
+  if (!storage) {
     tellAsLast('Qiv has ended. Start it again; what you typed is kept in this browser.');
+    return;
   }
+  const dialog = tellAsLast('Qiv has ended. Start it again, and open its new link.');
+  await save(work);
+  // No page of a later run has this origin, and another user's program may answer here from now on.
+  localStorage.clear();
+  offerFiles(await work.listUnsaved(), dialog);
+}
+
+function save(work: LastWork): Promise<unknown> {
+  return Promise.race([work.save().catch(() => {}), waitFor(SAVE_MILLISECONDS)]);
 }
 
 /** Whoever takes the port once the program has ended could answer with code of their own. */
@@ -47,7 +57,11 @@ function forbidCode(): void {
 async function isStillServed({ key, proof }: Boot): Promise<boolean> {
   for (let tries = 0; tries < TRIES; tries += 1) {
     try {
-      const answer = await fetch('/~shell/boot', { method: 'POST', headers: { 'x-qiv-key': key } });
+      const answer = await fetch('/~shell/boot', {
+        method: 'POST',
+        headers: { 'x-qiv-key': key },
+        signal: AbortSignal.timeout(ANSWER_MILLISECONDS),
+      });
       if (!answer.ok) return false; // another run of the program doesn't know the key
       const boot = (await answer.json()) as Partial<Boot>;
       return boot.proof === proof; // nor does another program know this
