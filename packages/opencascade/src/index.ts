@@ -39,7 +39,7 @@ export {
 } from './failures.ts';
 export { hashCodeOf } from './extensions/hash-code.ts';
 export { guardNativeCalls } from './guard-native-calls.ts';
-export { convertIgesToBrep } from './iges/iges-to-brep.ts';
+export { convertIgesToBrep, readIgesSolids } from './iges/iges-to-brep.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { IndexedShapeMap, OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';

@@ -122,6 +122,9 @@ test('a file without shapes tells what it has instead', async () => {
     new TextEncoder().encode(
       `ISO-10303-21;HEADER;FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));ENDSEC;DATA;${entities}ENDSEC;END-ISO-10303-21;`,
     );
+  const note = new TextEncoder().encode(
+    decodeStep(fixture('outline.igs')).replace(/^( *)(?:102|110)(?= .*D)/gm, '$1212'),
+  );
   const files = {
     'assembly.step': step(
       "#1=DOCUMENT_FILE('a.stp','',$,$,'',$);#2=DOCUMENT_FILE('b.stp','',$,$,'',$);",
@@ -129,6 +132,7 @@ test('a file without shapes tells what it has instead', async () => {
     'circle.step': step("#1=CIRCLE('',$,4.);"),
     'nothing.step': step("#1=DIRECTION('',(0.,0.,1.));"),
     'outline.igs': fixture('outline.igs'),
+    'note.igs': note,
     'outline.brep': fixture('outline.brep'),
   };
   const kernel = await startKernel(brep(), files);
@@ -138,6 +142,7 @@ test('a file without shapes tells what it has instead', async () => {
     'circle.step has lines, but no faces that could be shown.',
     'nothing.step has no shapes.',
     'outline.igs has lines, but no faces that could be shown.',
+    'note.igs has no shapes.',
     'outline.brep has lines, but no faces that could be shown.',
   ]);
 });

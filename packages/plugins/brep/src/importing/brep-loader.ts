@@ -52,7 +52,7 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
       this.shapes = result.shapes;
       return result.model;
     }
-    if (format === 'step' && isWholeWithoutFaces(bytes)) return NOTHING;
+    if (isWholeWithoutFaces(format, bytes)) return NOTHING;
     throw new Error(`The file is damaged, or no ${format.toUpperCase()} file.`);
   }
 

@@ -10,10 +10,20 @@ const CURVES = {
   brep: /^Ed *$/m,
 } as const;
 
-/** The importer refuses files without products, even if they are whole and merely have no faces. */
-export function isWholeWithoutFaces(bytes: Uint8Array): boolean {
+/** How a whole file ends, and what its faces need. */
+const ENDS: Partial<Record<BrepFormat, readonly [end: RegExp, face: RegExp]>> = {
+  step: [/END-ISO-10303-21;\s*$/, /_FACE/],
+  iges: [
+    /^S.{71}T[ 0]*1\s*$/m,
+    /^ *(?:108|114|118|120|122|128|140|14[34]|1[5-9]\d|51\d) .*D *\d+ *$/m,
+  ],
+};
+
+/** The readers refuse some files that are whole, and merely have no faces. */
+export function isWholeWithoutFaces(format: BrepFormat, bytes: Uint8Array): boolean {
+  const [end, face] = ENDS[format] ?? [];
   const text = decodeStep(bytes);
-  return /END-ISO-10303-21;\s*$/.test(text) && !text.includes('_FACE');
+  return end?.test(text) === true && !face!.test(text);
 }
 
 /** Why there is nothing to see of a file that could be read. */

@@ -64,7 +64,7 @@ function nearest(faces: readonly PlacedFace[], [x, y, z]: Point): PlacedFace {
   for (const candidate of faces) {
     const [a, b, c] = candidate.center;
     const distance = (a - x) ** 2 + (b - y) ** 2 + (c - z) ** 2;
-    if (distance >= least) continue;
+    if (!(distance < least)) continue; // faces without triangles have no place
     least = distance;
     found = candidate;
   }

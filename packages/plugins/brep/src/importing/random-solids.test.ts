@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { trialSeeds } from '@zorlen/core/testing';
 import {
   builtInOcctBuild,
@@ -16,6 +17,7 @@ import { makeRandomSolid } from './fixtures/random-solids.ts';
 import type { FormatReader } from './format-reader.ts';
 import type { ReadModel } from './load-occt-backend.ts';
 import { readBrep } from './read-brep.ts';
+import { readIges } from './read-iges.ts';
 import { readStep } from './read-step.ts';
 import { readerUrlOf } from './reader-url.ts';
 
@@ -110,3 +112,14 @@ test.each(trialSeeds(9, 128))(
     await expectSame(makeRandomSolid(oc, seed));
   },
 );
+
+test.each([
+  ['notched-ring.igs', 1696],
+  ['elliptic-ring.igs', 7106],
+])('%s of another program has its %i mm³', async (name, volume) => {
+  const place = `../../../../kestrelio/src/exchange/iges/fixtures/${name}`;
+  const bytes = new Uint8Array(readFileSync(new URL(place, import.meta.url)));
+  const mesh = meshSettingsOf('high', 'export');
+  const result = await readIges(bytes, { mesh, compiled: builds.get('brep') });
+  expect(measure(result!.model).volume / volume).toBeCloseTo(1, 2);
+});

@@ -31,6 +31,22 @@ export const readIges: FormatReader = async (bytes, { mesh, compiled, shapes }) 
 };
 
 async function joinFaces(iges: Uint8Array): Promise<Uint8Array> {
-  const { convertIgesToBrep } = await import('@zorlen/opencascade');
-  return new TextEncoder().encode(await convertIgesToBrep(iges));
+  const { readIgesSolids } = await import('@zorlen/opencascade');
+  const { brep, hasRings } = await readIgesSolids(iges);
+  return new TextEncoder().encode((hasRings && (await readRings(iges))) || brep);
+}
+
+/** The other kernel takes no cut ring for a sliver, but can't read all files. Gives nothing unless it made solids of all. */
+async function readRings(iges: Uint8Array): Promise<string | undefined> {
+  const { fromIges, setWarningHandler, toBrep } = await import('@zorlen/kestrelio');
+  let isWhole = true;
+  setWarningHandler(() => {
+    isWhole = false;
+  });
+  try {
+    const brep = toBrep(fromIges(iges));
+    return isWhole ? brep : undefined;
+  } catch {
+    return undefined;
+  }
 }
