@@ -72,7 +72,9 @@ export class ShownMessages {
   }
 
   #takeBack(before: readonly ProviderMessage[]): ReadonlySet<string> {
-    const kept = new Set(this.#history.messages.map(({ id }) => id));
+    const { messages } = this.#history;
+    if (messages.length > before.length) return nothing; // as with nearly every new turn
+    const kept = new Set(messages.map(({ id }) => id));
     const gone = new Set(before.map(({ id }) => id).filter((id) => !kept.has(id)));
     for (const id of gone) this.#shown.delete(id);
     return gone;

@@ -8,7 +8,6 @@ import { unresolvedInvocations, type ChatLedger } from '../contract/ledger.ts';
 import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
-import type { RunConfiguration } from '../contract/run-configuration.ts';
 import { shownWordsOf } from '../contract/shown-messages.ts';
 import type { Turn, TurnDriver } from '../contract/turn-engine.ts';
 import type { EventLog } from '../log/appender.ts';
@@ -18,7 +17,7 @@ import { ChatRunRegistry, hostClosed, type Claimed } from '../run/registry.ts';
 import type { ChatServices, DriverRequest } from '../run/services.ts';
 import type { ChatAttachments } from '../store/attachments.ts';
 import { deferredDriver } from './deferred-driver.ts';
-import { admittedRowOf, billingModeLearntLater, configurationNow } from './failed-turns.ts';
+import { admittedRowOf, billingModeOf, configurationNow } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
 import {
   configurationToGoOn,
@@ -65,8 +64,8 @@ export class QivAgentHost {
   /** The last command of each chat that is being looked into. */
   readonly #checks = new Map<string, Promise<unknown>>();
   readonly #relinquishing = new Map<string, Promise<void>>();
-  /** With what the runs go on that are about to start. Only what was chosen here counts, never a row. */
-  readonly #configurations = new Map<string, RunConfiguration>();
+  /** With what the runs begin that are about to start. Only what was chosen here counts, never a row. */
+  readonly #beginnings = new Map<string, Pick<Turn, 'configuration' | 'message'>>();
   /** The person's answers that the engine hears of now. */
   readonly #tellings = new Set<Promise<void>>();
   readonly #closed = new AbortController();
@@ -90,12 +89,13 @@ export class QivAgentHost {
         this.#sharing.noteRows(chatId, request.rows[0]!.runId);
         return appended;
       },
-      prepareAdmission: ({ payload }) => {
-        this.#configurations.set(nameOfRun(payload), payload.configuration);
-        return prepareAdmission(options.engines, payload, {
+      prepareAdmission: async ({ payload }) => {
+        const { message, ...prepared } = await prepareAdmission(options.engines, payload, {
           write: (path, bytes) => options.attachments.write(payload.chatId, path, bytes),
           openImageConverter: options.openImageConverter,
         });
+        this.#beginnings.set(nameOfRun(payload), { message, configuration: payload.configuration });
+        return prepared;
       },
       prepareResume: ({ payload, signal }) => this.#prepareResume(payload, signal),
       startDriver: (request) => this.#startDriver(request),
@@ -317,7 +317,7 @@ export class QivAgentHost {
     const ledger = await chat.ledger();
     const entry = ledger.runs.get(runId)!;
     const configuration = configurationToGoOn(entry.kind ?? 'qiv', recorded, brought);
-    this.#configurations.set(nameOfRun({ chatId, runId }), configuration);
+    this.#beginnings.set(nameOfRun({ chatId, runId }), { message, configuration });
     const before = 'model' in recorded ? recorded.model : undefined;
     const now = 'model' in configuration ? configuration.model : undefined;
     const changed = isEqual(before, now) ? undefined : now;
@@ -354,10 +354,10 @@ export class QivAgentHost {
     const { chatId, runId } = key;
     const chat = this.#chatOf(chatId);
     const opened = chat.openForDriver(key, leaderEpoch);
-    const configuration = this.#configurations.get(nameOfRun(key))!;
-    this.#configurations.delete(nameOfRun(key));
+    const { message, configuration } = this.#beginnings.get(nameOfRun(key))!;
+    this.#beginnings.delete(nameOfRun(key));
     const build = async (): Promise<TurnDriver> => {
-      const { message, billingMode } = await this.#admissionOf(chat, runId);
+      const billingMode = billingModeOf(await chat.rows(), runId);
       const turn: Turn = {
         key,
         mode,
@@ -394,9 +394,8 @@ export class QivAgentHost {
       const reason = `Run ${runId} cannot be continued; try the turn again.`;
       throw new CodedError('RESUME_UNAVAILABLE', reason);
     }
-    const { billingMode = billingModeLearntLater(rows, runId) } = row;
     const recorded = configurationNow(row.configuration, rows, runId);
-    return { message, recorded, billingMode };
+    return { message, recorded, billingMode: billingModeOf(rows, runId) };
   }
 
   #assertOpen(): void {

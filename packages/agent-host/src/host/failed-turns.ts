@@ -41,8 +41,8 @@ export function admittedRowOf(rows: readonly (ChatLogRow | OpaqueRow)[], runId: 
   );
 }
 
-/** Who pays for the run, where that was first known when it was resumed. */
-export function billingModeLearntLater(
+/** Who pays for the run. That may have been learnt only when it was resumed. */
+export function billingModeOf(
   rows: readonly (ChatLogRow | OpaqueRow)[],
   runId: string,
 ): BillingMode | undefined {

@@ -58,7 +58,7 @@ export async function prepareAdmission(
   engines: TurnEngines,
   payload: CommandPayload<'start'>,
   uploads: UploadStore,
-): Promise<PreparedAdmission> {
+): Promise<PreparedAdmission & { readonly message: UserMessage }> {
   const { trigger, retainedMessageIds = [], configuration, checkoutId } = payload;
   const kind = kindOf(configuration);
   const admitted = await engineFor(engines, kind).admit?.(configuration);
@@ -66,6 +66,7 @@ export async function prepareAdmission(
   const rewind = trigger === 'submit' ? undefined : { retainedMessageIds };
   const request = requestTextOf(message);
   return {
+    message,
     kind,
     turnId: message.id,
     intent: [
