@@ -19,10 +19,13 @@ const sharing = [
   ...globSync('client/src/**/*.test.ts').filter((path) => !startsApplication(path)),
 ];
 
-/** Without the browser of the window, each would wait for minutes and then fail. */
+/** Without a browser, each test that opens a window would wait for minutes and then fail. */
 const needingWindow = canRun('chromium')
   ? []
-  : globSync('{client,src}/**/*.test.ts').filter(startsApplication);
+  : globSync('{client,src,packages/desktop-shell}/**/*.test.ts').filter(
+      (path) =>
+        startsApplication(path) || /platform\.browsers|realStage/.test(readFileSync(path, 'utf8')),
+    );
 
 const common = {
   env: { PATH: `${process.env['PATH']}${delimiter}/usr/sbin` }, // of servers, where ordinary users don't look
