@@ -56,6 +56,7 @@ export {
   type CombinedSolids,
 } from './booleans/combine-solids.ts';
 export type { BooleanKind } from './booleans/contradictions.ts';
+export { hollowSolid, type HollowRequest, type HollowSolid } from './hollows/hollow-solid.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export { readStep, type StepShapes } from './step/read-step.ts';

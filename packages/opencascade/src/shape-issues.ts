@@ -63,7 +63,7 @@ type Analyzer = InstanceType<Bindings['BRepCheck_Analyzer']>;
 const analyzers = new WeakMap<Bindings, Analyzer>();
 
 /** Each instance has one analyzer for good: a deleted one leaves what it found in native memory, 70 KB a shape. */
-function analyzerOf(oc: Bindings, anyShape: TopoDS_Shape): Analyzer {
+export function analyzerOf(oc: Bindings, anyShape: TopoDS_Shape): Analyzer {
   return analyzers.getOrInsertComputed(oc, () =>
     adopt(new oc.BRepCheck_Analyzer(anyShape, false, false, false)),
   );

@@ -52,6 +52,23 @@ export function countAround(
   return count;
 }
 
+/** Finds the place on a shape that is nearest to another place. For some cones, OpenCascade finds none. */
+export function nearestPlaceOn(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  place: Point,
+): { readonly place: Point; readonly distance: number } | undefined {
+  const { nearest, range } = toolsFor(oc);
+  using point = new oc.gp_Pnt(...place);
+  using maker = new oc.BRepBuilderAPI_MakeVertex(point);
+  using vertex = maker.Vertex();
+  nearest.LoadS1(vertex);
+  nearest.LoadS2(shape);
+  if (!nearest.Perform(range)) return undefined;
+  using found = nearest.PointOnShape2(1);
+  return { place: readPoint(found), distance: nearest.Value() };
+}
+
 const isBeside = ({ min, max }: Bounds, place: Point) =>
   place.some((value, axis) => value <= min[axis]! - SKIN || value >= max[axis]! + SKIN);
 

@@ -1,3 +1,4 @@
+import { hollowSolid, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type {
   AnyShape,
   ChamferRadius,
@@ -18,7 +19,7 @@ import type {
 import type { ChamferEdgeConfig } from 'replicad/shape-functions';
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { answerStep, asModelCode } from './routing.ts';
-import { addPlaneCurves, ordinalsIn } from './subshapes.ts';
+import { addPlaneCurves, explore, ordinalsIn } from './subshapes.ts';
 
 type ShapeFunctions = typeof import('replicad/shape-functions');
 type TopoDS_Shape = AnyShape['wrapped'];
@@ -98,6 +99,27 @@ export function selectBeforeChange(
     return change(verb, receiver, { values, compute });
   }
 
+  const isSingleSolid = ({ wrapped }: Shape3D) =>
+    Array.from(explore(library, wrapped, 'solids')).length === 1;
+
+  /** As `shellShape` does where that is right. */
+  function hollowOut(
+    { wrapped }: Shape3D,
+    wall: { faces: readonly Face[]; thickness: number; tolerance: number },
+  ): TopoDS_Shape {
+    using hollow = hollowSolid(library.getOC() as OpenCascadeInstance, {
+      solid: wrapped,
+      openings: wall.faces.map((face) => face.wrapped),
+      thickness: wall.thickness,
+      tolerance: wall.tolerance,
+      isQuick: true,
+    });
+    if (hollow) return hollow.shape;
+    throw new Error(
+      `A wall of ${wall.thickness} mm doesn't fit into this solid. Try another thickness, or hollow the solid out before you round its edges.`,
+    );
+  }
+
   Object.assign(_3DShape.prototype, {
     fillet(this: Shape3D, radii: RadiusConfig<FilletRadius>, filter?: Find<EdgeFinder>) {
       const selected = selectEdges(this, radii, filter, isFilletRadius);
@@ -156,7 +178,9 @@ export function selectBeforeChange(
       // OpenCascade would give the hollow in place of what is around it.
       if (faces.length === 0) throw new Error('Could not shell, no face was selected');
       return changeFaces('shell', this, faces, [thickness, tolerance], () =>
-        shellShape(this.wrapped, { faces, thickness, tolerance }),
+        thickness > 0 && isSingleSolid(this)
+          ? hollowOut(this, { faces, thickness, tolerance })
+          : shellShape(this.wrapped, { faces, thickness, tolerance }),
       );
     },
 
