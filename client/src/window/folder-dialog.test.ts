@@ -26,8 +26,13 @@ test('a path that is typed in place of the one in the dialog opens that folder, 
     }
   };
   const enter = () => press('Enter', { windowsVirtualKeyCode: 13, text: '\r' });
-  const selectAll = () =>
-    press('a', { code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: CONTROL });
+  const control = (letter: string) =>
+    press(letter, {
+      code: `Key${letter.toUpperCase()}`,
+      windowsVirtualKeyCode: letter.toUpperCase().charCodeAt(0),
+      modifiers: CONTROL,
+    });
+  const selectAll = () => control('a');
   const field = (label: string) => `[...document.documentElement.children]
     .map((host) => host.shadowRoot?.querySelector('[aria-label="${label}"]')).find(Boolean)`;
   const clicks = () => app.inPage('clicks');
@@ -47,10 +52,14 @@ test('a path that is typed in place of the one in the dialog opens that folder, 
   await app.until(`document.querySelector('#files [title="plate.scad"]')`);
   expect(await clicks()).toBe(1);
 
+  await control('o');
+  await app.until(`${field('Folder')}?.value`);
+  await control('o'); // the dialog stays the only one
+  await app.inPage(`${field('Folder')}.closest('dialog').close()`);
   await app.click('#files [title="plate.scad"]');
   await app.press('.viewer', 'Export …');
   await app.press('[role=menu]', 'STL');
-  await app.until(field('File name'));
+  await app.until(`${field('File name')}?.value`);
   await app.inPage(`{ clicks = 0; ${field('File name')}.focus(); }`);
   await selectAll();
   await debug('Input.insertText', { text: 'part.stl' });

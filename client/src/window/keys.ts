@@ -31,11 +31,16 @@ export function answerKeys(): void {
     const run = actions.get(name);
     const selectsLabels = name === 'Ctrl+a' && !isInText(event);
     if (run || selectsLabels || ofTheBrowser.has(name)) event.preventDefault();
-    run?.();
+    if (!isInDialog(event)) run?.();
   });
   addEventListener('contextmenu', (event) => {
     if (!isInText(event)) event.preventDefault(); // there, the browser's menu can copy and paste
   });
+}
+
+/** Whether the window is behind a dialog, which has to end first. */
+function isInDialog(event: Event): boolean {
+  return event.composedPath().some((node) => node instanceof HTMLDialogElement);
 }
 
 /** Whether it comes from text that people select and copy. */
