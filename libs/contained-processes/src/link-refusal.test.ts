@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { assembleLinkRefusal, linkRefusalProgram, refuseLinkCreation } from './link-refusal.ts';
 
@@ -37,7 +38,8 @@ test('the filter looks up the architecture, then the call', () => {
   ]);
 });
 
-test('a sandboxed program makes files and folders, but no links', async () => {
+test('a sandboxed program makes files and folders, but no links', async (context) => {
+  context.skip(!canRun('bwrap'));
   const folder = await mkdtemp(join(tmpdir(), 'qiv-links-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const script = 'touch a; mkdir d; ln a hard; ln -s a soft; echo done';

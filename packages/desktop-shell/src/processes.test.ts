@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { afterAll, onTestFinished, test, vi } from 'vitest';
 import type { PortEvents, Utility } from './contract.ts';
 import type { UtilityTask } from './fixtures/play-utility.ts';
@@ -16,7 +16,8 @@ import { openShell } from './shell.ts';
 const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
 afterAll(() => eventually(() => rmSync(folder, { recursive: true, force: true })));
 
-test('a busy utility and the browser end with a main process that is killed', async () => {
+test('a busy utility and the browser end with a main process that is killed', async (context) => {
+  context.skip(!canRun('chromium', 'ps'));
   const program = fileURLToPath(new URL('fixtures/main-process.ts', import.meta.url));
   const main = spawn(process.execPath, [program, folder], {
     env: { ...process.env, TMPDIR: folder }, // it can't tidy up

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { createRepository } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
@@ -8,7 +8,8 @@ import { openHistory } from '../fixtures/open-history.ts';
 const scan = Buffer.alloc(5 * 1024 * 1024, 'scan');
 const mesh = Buffer.alloc(5000, 'mesh');
 
-test('large files stay in the history until they change or the person has them moved out', async () => {
+test('large files stay in the history until they change or the person has them moved out', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { folder, git } = createRepository();
   const write = (path: string, content: string | Uint8Array) =>
     writeFileSync(join(folder, path), content);

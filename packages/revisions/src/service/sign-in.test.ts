@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
@@ -15,7 +15,8 @@ function passwordsInMemory() {
   return { kept, passwords };
 }
 
-test('a host that wants a password has the project once it was given, and nobody else hears it', async () => {
+test('a host that wants a password has the project once it was given, and nobody else hears it', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const server = await openRemoteServer({ password: 'ada:se cret:ü' });
   const stranger = await openRemoteServer({ password: 'eve:x' });
   const { kept, passwords } = passwordsInMemory();
