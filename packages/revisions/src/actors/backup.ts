@@ -179,6 +179,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
           else if (error instanceof FilesBusyError) changed.push(branch);
           else {
             signal.throwIfAborted();
+            if ((await port.readRef(branch)) === undefined) continue; // deleted meanwhile
             warn(`What another device has changed in ${branch} could not be taken over.`, error);
             failed.push({ branch, reason: reasonOf(error) });
           }

@@ -1,4 +1,6 @@
 import { bringBranch } from '../actors/backup-branches.ts';
+import { agentOn } from '../actors/branch-places.ts';
+import type { Leases } from '../actors/leases.ts';
 import type { Operations } from '../actors/operations.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { checkoutIdOfBranch } from '../git/checkouts.ts';
@@ -14,6 +16,7 @@ export interface BranchCheckoutsOptions {
     'describe' | 'listRemotes' | 'listWorktrees' | 'readRef' | 'updateRef'
   >;
   readonly operations: Pick<Operations, 'recordOperation'>;
+  readonly leases: Pick<Leases, 'readLeases'>;
   readonly saveCheckout: SaveCheckout;
   readonly pages: Pick<PageView, 'tell'>;
 }
@@ -59,7 +62,10 @@ export function createBranchCheckouts(options: BranchCheckoutsOptions) {
       const problem = folder && (await remove({ checkoutId: folder.id }));
       if (folder && problem !== undefined) {
         // The window shows the project folder alone, and the branch's files are in the other one.
-        const reason = `${branch} is open in ${folder.root}. ${problem}`;
+        const leases = await options.leases.readLeases();
+        const reason = leases.some(({ checkoutId }) => checkoutId === folder.id)
+          ? agentOn(branch).message
+          : `${branch} is open in ${folder.root}. ${problem}`;
         return pages.tell({ type: 'switchRefused', requestId, branch, reason });
       }
       project.send({ type: 'switch', requestId, branch });
