@@ -19,6 +19,7 @@ export interface FaceLook {
   readonly item: number;
   readonly name: string;
   readonly color: StepColor | undefined;
+  readonly opacity: number;
 }
 
 export interface PartLook {
@@ -192,10 +193,8 @@ class BodyFinder {
     const faces = shells.flatMap((shell) => {
       const around = [integerOf(shell), item];
       return this.#facesOf(shell).map((face) => {
-        const color =
-          [face, ...around].map((one) => this.#colors.get(one, path)).find(Boolean) ??
-          this.#colors.ofOccurrence(path);
-        return { item: face, name: this.#textOf(face, 0), color };
+        const { color, opacity = 1 } = this.#colors.find([face, ...around], path) ?? {};
+        return { item: face, name: this.#textOf(face, 0), color, opacity };
       });
     });
     const own = isSolid ? item : integerOf(shells[0]);

@@ -3,6 +3,12 @@ import { integerOf, type StepText, Ref, type Value, itemAt, itemsOf, realOf } fr
 /** The parts of red, green and blue, from 0 to 1, as a screen takes them. */
 export type StepColor = readonly [red: number, green: number, blue: number];
 
+export interface StepStyle {
+  readonly color: StepColor;
+  /** From 0 to 1. */
+  readonly opacity: number;
+}
+
 const STYLES = ['STYLED_ITEM', 'OVER_RIDING_STYLED_ITEM'] as const;
 
 const PREDEFINED: Readonly<Record<string, StepColor>> = {
@@ -18,9 +24,9 @@ const PREDEFINED: Readonly<Record<string, StepColor>> = {
 
 /** The colours of a file's items. An assembly may have copies of one item in several colours. */
 export class StepColors {
-  readonly #own = new Map<number, StepColor>();
-  readonly #ofCopies = new Map<number, Map<number, StepColor>>();
-  readonly #ofOccurrences = new Map<number, StepColor>();
+  readonly #own = new Map<number, StepStyle>();
+  readonly #ofCopies = new Map<number, Map<number, StepStyle>>();
+  readonly #ofOccurrences = new Map<number, StepStyle>();
 
   /** Broken styles cost nothing else. */
   constructor(file: StepText) {
@@ -32,11 +38,12 @@ export class StepColors {
         const color = colorOfStyles(file, styles);
         const item = itemAt(values, 2);
         if (!color || !(item instanceof Ref)) continue;
+        const style = { color, opacity: opacityOfStyles(file, styles) };
         const occurrence = occurrences.get(contextOf(file, styles) ?? NaN);
-        if (occurrence === undefined) this.#own.set(item.id, color);
+        if (occurrence === undefined) this.#own.set(item.id, style);
         else {
-          this.#ofCopies.getOrInsertComputed(item.id, () => new Map()).set(occurrence, color);
-          this.#ofOccurrences.getOrInsert(occurrence, color);
+          this.#ofCopies.getOrInsertComputed(item.id, () => new Map()).set(occurrence, style);
+          this.#ofOccurrences.getOrInsert(occurrence, style);
         }
       } catch {
         continue;
@@ -46,6 +53,10 @@ export class StepColors {
 
   /** The colour of an item, or of its copy at the end of a path of occurrences from the outermost assembly. */
   get(item: number, path: readonly number[] = []): StepColor | undefined {
+    return this.#styleOf(item, path)?.color;
+  }
+
+  #styleOf(item: number, path: readonly number[]): StepStyle | undefined {
     const copies = this.#ofCopies.get(item);
     const nearest = copies && path.findLast((occurrence) => copies.has(occurrence));
     return nearest === undefined ? this.#own.get(item) : copies!.get(nearest);
@@ -53,6 +64,16 @@ export class StepColors {
 
   /** The colour of a whole component, of which some programs colour the first item only. */
   ofOccurrence(path: readonly number[]): StepColor | undefined {
+    return this.#styleOfOccurrence(path)?.color;
+  }
+
+  /** How the first item looks: as it is told of itself, of one of the others, which are around it, or of its component. */
+  find(items: readonly number[], path: readonly number[]): StepStyle | undefined {
+    const told = items.values().map((item) => this.#styleOf(item, path));
+    return told.find((style) => style !== undefined) ?? this.#styleOfOccurrence(path);
+  }
+
+  #styleOfOccurrence(path: readonly number[]): StepStyle | undefined {
     const nearest = path.findLast((occurrence) => this.#ofOccurrences.has(occurrence));
     return nearest === undefined ? undefined : this.#ofOccurrences.get(nearest);
   }
@@ -95,13 +116,7 @@ function nearestColor(
   styles: Value,
   skipped: readonly string[] = [],
 ): StepColor | null {
-  const queue = [...itemsOf(styles)];
-  for (let taken = 0; taken < MAX_STYLES && queue.length > 0; taken += 1) {
-    const next = queue.shift()!;
-    if (Array.isArray(next)) queue.push(...(next as readonly Value[]));
-    if (!(next instanceof Ref) || !file.entities.has(next.id)) continue;
-    const [type, values] = file.get(next);
-    if (skipped.includes(type)) continue;
+  for (const [type, values] of instancesOfStyles(file, styles, skipped)) {
     if (type === 'COLOUR_RGB') {
       return [realOf(itemAt(values, 1)), realOf(itemAt(values, 2)), realOf(itemAt(values, 3))];
     }
@@ -109,9 +124,33 @@ function nearestColor(
       const name = String(itemAt(values, 0)).toLowerCase();
       return Object.hasOwn(PREDEFINED, name) ? PREDEFINED[name]! : null;
     }
-    queue.push(...values.filter((value) => value instanceof Ref || Array.isArray(value)));
   }
   return null;
+}
+
+function opacityOfStyles(file: StepText, styles: Value): number {
+  for (const [type, values] of instancesOfStyles(file, styles)) {
+    if (type === 'SURFACE_STYLE_TRANSPARENT') return 1 - realOf(itemAt(values, 0));
+  }
+  return 1;
+}
+
+/** The instances that styles consist of, the nearest first. */
+function* instancesOfStyles(
+  file: StepText,
+  styles: Value,
+  skipped: readonly string[] = [],
+): Generator<readonly [type: string, values: readonly Value[]]> {
+  const queue = [...itemsOf(styles)];
+  for (let taken = 0; taken < MAX_STYLES && queue.length > 0; taken += 1) {
+    const next = queue.shift()!;
+    if (Array.isArray(next)) queue.push(...(next as readonly Value[]));
+    if (!(next instanceof Ref) || !file.entities.has(next.id)) continue;
+    const [type, values] = file.get(next);
+    if (skipped.includes(type)) continue;
+    yield [type, values];
+    queue.push(...values.filter((value) => value instanceof Ref || Array.isArray(value)));
+  }
 }
 
 /** Items that aren't to be shown: by themselves, by their style, or with their layer. */

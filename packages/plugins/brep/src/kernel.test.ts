@@ -117,6 +117,24 @@ test('a part of an assembly keeps the colours of single faces beside its own', a
   expect(new Set(found)).toEqual(new Set(['0 0 1', '1 0 0']));
 });
 
+test('a clear panel is clear', async () => {
+  const styles = `#9000=STYLED_ITEM('',(#9001),#37);
+    #9001=PRESENTATION_STYLE_ASSIGNMENT((#9002));
+    #9002=SURFACE_STYLE_USAGE(.BOTH.,#9003);
+    #9003=SURFACE_SIDE_STYLE('',(#9004));
+    #9004=SURFACE_STYLE_RENDERING_WITH_PROPERTIES(.NORMAL_SHADING.,#9005,(#9006));
+    #9005=COLOUR_RGB('',0.,0.,1.);
+    #9006=SURFACE_STYLE_TRANSPARENT(0.75);`;
+  const text = decodeStep(fixture('parts.step')).replace(/ENDSEC;\s*END-ISO/, `${styles}\n$&`);
+  const { kernel, handle } = await openModel('parts.step', new TextEncoder().encode(text));
+  const { materials } = readGlbJson((await kernel.render(handle)).content as Uint8Array);
+  const [lid] = materials!;
+  expect(lid).toMatchObject({
+    alphaMode: 'BLEND',
+    pbrMetallicRoughness: { baseColorFactor: [0, 0, 1, 0.25] },
+  });
+});
+
 test('a file without shapes tells what it has instead', async () => {
   const step = (entities: string) =>
     new TextEncoder().encode(

@@ -187,20 +187,23 @@ function describePart(
 }
 
 function surfaceOf(
-  { color, brep_faces: faces }: OcctMesh,
+  { color, opacity = 1, brep_faces: faces }: OcctMesh,
   { faces: { vertices, normals, triangles: indices }, isClosed }: DrawnMesh,
   axes: VertexTransformOptions,
 ): GlbScenePrimitive {
   const positions = transformVertexArray(vertices, axes);
   const hasColoredFaces = faces.some((face) => face.color);
-  const own: LinearColor | undefined = color && [...color, 1];
+  const own: LinearColor | undefined = color && [...color, opacity];
   return {
     mode: TRIANGLES,
     positions,
     indices,
     ...(normals.length > 0 && { normals: transformNormalArray(normals, axes) }),
     ...(hasColoredFaces && { colors: colorsOfVertices(positions.length, indices, faces, own) }),
-    material: createSurfaceMaterial({ color: hasColoredFaces ? [1, 1, 1, 1] : own, isClosed }),
+    material: createSurfaceMaterial({
+      color: hasColoredFaces ? [1, 1, 1, opacity] : own,
+      isClosed,
+    }),
   };
 }
 

@@ -31,6 +31,7 @@ export interface ReadShapes {
 export interface PartLook {
   readonly name?: string | undefined;
   readonly color?: Color | undefined;
+  readonly opacity?: number | undefined;
   /** The colours of the faces, where they differ. */
   readonly faces?: readonly (Color | undefined)[];
 }
@@ -39,11 +40,15 @@ export function withLooks(model: ReadModel, looks: readonly PartLook[]): ReadMod
   return { ...model, meshes: model.meshes.map((mesh, index) => dress(mesh, looks[index])) };
 }
 
-function dress(mesh: OcctMesh, { name = mesh.name, color, faces }: PartLook = {}): OcctMesh {
+function dress(
+  mesh: OcctMesh,
+  { name = mesh.name, color, opacity, faces }: PartLook = {},
+): OcctMesh {
   return {
     ...mesh,
     name,
     ...(color && { color }),
+    ...(opacity !== undefined && { opacity }),
     ...(faces && {
       brep_faces: mesh.brep_faces.map((face, at) => ({ ...face, color: faces[at] ?? null })),
     }),

@@ -37,6 +37,8 @@ export type Color = readonly [red: number, green: number, blue: number];
 export interface OcctMesh {
   readonly name: string;
   readonly color?: Color;
+  /** That of all its faces. */
+  readonly opacity?: number;
   /** Ranges of triangles, both ends included. */
   readonly brep_faces: readonly {
     readonly first: number;

@@ -39,6 +39,15 @@ export const nameOf = ({ parts }: BodyLook): string | undefined =>
     .map(usableNameOf)
     .find(Boolean);
 
+/** What is told to be invisible is still there, and exported. */
+const LEAST_OPACITY = 0.1;
+
+/** Faces of one part can't differ in this. */
+export function opacityOf({ faces }: BodyLook): number {
+  const most = faces.reduce((found, { opacity }) => Math.max(found, opacity), 0);
+  return Math.min(1, Math.max(LEAST_OPACITY, most));
+}
+
 export function linearColorOf(color: StepColor | undefined): Color | undefined {
   if (!color) return undefined;
   const [red, green, blue] = color;

@@ -8,7 +8,7 @@ import {
 } from '@zorlen/opencascade';
 import type { BodyLook } from '@zorlen/opencascade/step-text';
 import type { PartLook } from './format-reader.ts';
-import { linearColorOf, nameOf, readLooks, type ToldLooks } from './step-looks.ts';
+import { linearColorOf, nameOf, opacityOf, readLooks, type ToldLooks } from './step-looks.ts';
 
 /** The shapes of a STEP file, which the caller owns, and how its parts look. Nothing if the file is damaged, or has none. */
 export function readStepParts(
@@ -70,14 +70,15 @@ function dressParts(
     const look = copies.length > 1 ? copies.shift() : copies[0]; // both list the copies in one order
     if (!look) return {};
     const name = nameOf(look);
+    const opacity = opacityOf(look);
     const colors = look.faces.map((face) => linearColorOf(face.color));
     const [color] = colors;
-    if (colors.every((other) => String(other) === String(color))) return { name, color };
+    if (colors.every((other) => String(other) === String(color))) return { name, color, opacity };
     const told = facesOfItems.getOrInsertComputed(look.item, () =>
       look.faces.map(({ item }) => facesOf(find(item))),
     );
     const colorOf = new Map(told.flatMap((faces, at) => faces.map((face) => [face, colors[at]])));
     const faces = facesOfBodies.getOrInsertComputed(body, () => facesOf(part));
-    return { name, faces: faces.map((face) => colorOf.get(face)) };
+    return { name, opacity, faces: faces.map((face) => colorOf.get(face)) };
   });
 }
