@@ -85,7 +85,7 @@ export function sketchCommands(engine: OfflineEngine): CommandHandlers {
     create_region_from_query_point(id, { object_id: objectId, query_point: point }) {
       const path = scene.getPath(objectId);
       const arrangement = pathFaces(oc, path);
-      const face = regionAtPoint(oc, arrangement, path.frame, point);
+      const face = regionAtPoint(oc, arrangement, path, point);
       return { region_mapping: addRegion(engine, id, path, face, arrangement.pieces) };
     },
   };

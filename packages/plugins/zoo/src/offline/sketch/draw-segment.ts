@@ -24,6 +24,7 @@ import {
   lineEdge,
   tangentAtEnd,
   threePointArc,
+  walkedStart,
 } from './segments.ts';
 
 interface Drawn {
@@ -38,39 +39,48 @@ export function buildSegment(
   id: string,
   segment: PathSegment,
 ): OfflineSegment | undefined {
-  path.pen = drawnEndAt(path, path.pen);
+  // Solved sketches move the pen to each of their lines and arcs, profiles go on from one to the next.
+  const isSolved = path.pen === path.subpathStart;
+  const sameEnd = isSolved ? SAME_SOLVED_END : SAME_END;
+  path.pen = drawnEndAt(path, path.pen, sameEnd);
   const start = path.pen;
-  const drawn = joinToDrawn(oc, path, draw(oc, path, segment));
+  const drawn = joinToDrawn(oc, path, draw(oc, path, segment), sameEnd);
   if (!drawn) return undefined;
   path.pen = drawn.end;
   return { id, ...drawn, start, endTangent: tangentAtEnd(oc, path.frame, drawn.edge) };
 }
 
-/** The ends that constraints were solved for miss each other by a little more than OpenCascade takes for one point. */
-const SAME_END = 0.001; // mm
+/** Ends that are as good as one, in millimetres: OpenCascade takes still less for one point. */
+const SAME_END = 0.001;
+/** Sizes of constraints are typed to a hundredth, and contradict each other by as much where they were rounded. */
+const SAME_SOLVED_END = 0.01;
 
 /** The end of something drawn that is as good as there, or else the point itself. */
-function drawnEndAt({ segments }: PathEntity, point: PlanarVector): PlanarVector {
+function drawnEndAt({ segments }: PathEntity, point: PlanarVector, sameEnd: number): PlanarVector {
   const isNear = ({ x, y }: PlanarVector) =>
-    Math.abs(x - point.x) <= SAME_END &&
-    Math.abs(y - point.y) <= SAME_END &&
-    distanceBetween({ x, y }, point) <= SAME_END;
+    Math.abs(x - point.x) <= sameEnd &&
+    Math.abs(y - point.y) <= sameEnd &&
+    distanceBetween({ x, y }, point) <= sameEnd;
   const near = segments.flatMap(({ start, end }) => [start, end].filter(isNear));
   if (near.some((end) => isSamePoint(end, point))) return point;
   return near[0] ?? point;
 }
 
-/** Draws a line or an arc anew if it ends a hair beside something that was drawn before. */
+/** Draws a line or an arc anew if it begins or ends a hair beside something that was drawn before. */
 function joinToDrawn(
   oc: OpenCascadeInstance,
   path: PathEntity,
   drawn: Drawn | undefined,
+  sameEnd: number,
 ): Drawn | undefined {
   if (!drawn) return undefined;
   const { frame, pen } = path;
-  const end = drawnEndAt(path, drawn.end);
-  if (end === drawn.end) return drawn;
-  if (distanceBetween(end, pen) <= SAME_END) return drawn; // it would have no length
+  const end = drawnEndAt(path, drawn.end, sameEnd);
+  // An arc that is drawn by its centre may begin beside the pen.
+  const offset = distanceBetween(pointInPlane(frame, walkedStart(oc, drawn.edge).point), pen);
+  const isJoined = offset < 1e-7 || offset > sameEnd;
+  if (end === drawn.end && isJoined) return drawn;
+  if (distanceBetween(end, pen) <= sameEnd) return drawn; // it would have no length
   const kind = new oc.BRepAdaptor_Curve(drawn.edge).GetType();
   if (kind === 'GeomAbs_Line') return { edge: lineEdge(oc, frame, pen, end), end };
   if (kind !== 'GeomAbs_Circle') return drawn;

@@ -108,4 +108,33 @@ describe('a region of a sketch', () => {
       'not inside any closed region',
     );
   });
+
+  /** A bar with a round top, of which the arc's radius and its centre say where its ends are, too. */
+  const bar = (radius: number, center = -30) =>
+    volumes(`@settings(experimentalFeatures = allow)
+      bar = sketch(on = XY) {
+        bottom = line(start = [var -30mm, var 0mm], end = [var 30mm, var 0mm])
+        right = line(start = [var 30mm, var 0mm], end = [var 30mm, var 10mm])
+        top = arc(start = [var 30mm, var 10mm], end = [var -30mm, var 10mm], center = [var 0mm, var -30mm])
+        left = line(start = [var -30mm, var 10mm], end = [var -30mm, var 0mm])
+        coincident([bottom.end, right.start])
+        coincident([right.end, top.start])
+        coincident([top.end, left.start])
+        coincident([left.end, bottom.start])
+        verticalDistance([ORIGIN, right.end]) == 10mm
+        verticalDistance([ORIGIN, left.start]) == 10mm
+        horizontalDistance([ORIGIN, right.end]) == 30mm
+        horizontalDistance([left.start, ORIGIN]) == 30mm
+        verticalDistance([ORIGIN, top.center]) == ${center}mm
+        radius(top) == ${radius}mm
+      }
+      extrude(region(point = [0mm, 5mm], sketch = bar), length = 1)`);
+
+  test('may have sizes that were rounded', async () => {
+    const area = 600 + 2500 * Math.asin(0.6) - 1200;
+    for (const [radius, center] of [[50], [50.00001], [50.001], [50.01], [50, -30.0001]]) {
+      expect(await bar(radius!, center)).toEqual([expect.closeTo(area, 0)]);
+    }
+    await expect(bar(50.2)).rejects.toThrow(/not inside any closed region.* are 0\.\d+ mm apart/);
+  });
 });

@@ -1,7 +1,13 @@
 import type { Vector } from '@zorlen/kinematics/vectors';
 import type { PathEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
-import { pointInPlane, pointInScene, type OfflineFrame, type PlanarVector } from '../frames.ts';
+import {
+  pointInPlane,
+  pointInScene,
+  subtract,
+  type OfflineFrame,
+  type PlanarVector,
+} from '../frames.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Edge, Face, OpenCascadeInstance, Wire } from '../native-types.ts';
 import { readCoordinates, toPlane } from '../native-values.ts';
@@ -159,12 +165,28 @@ export function interiorPoint(oc: OpenCascadeInstance, face: Face): Vector | und
 export function regionAtPoint(
   oc: OpenCascadeInstance,
   { faces }: RegionArrangement,
-  frame: OfflineFrame,
+  path: PathEntity,
   point: PlanarVector,
 ): Face {
-  const place = pointInScene(frame, point);
+  const place = pointInScene(path.frame, point);
   const places = faces.map((face) => classifyPoint(oc, face, place));
   const found = faces[places.indexOf('inside')] ?? faces[places.indexOf('boundary')];
-  if (!found) throw badRequest('Query point is not inside any closed region of the sketch');
-  return found;
+  if (found) return found;
+  const gap = smallestGap(oc, path);
+  const hint = gap === undefined ? '' : `. Two ends that almost meet are ${gap} mm apart`;
+  throw badRequest(`Query point is not inside any closed region of the sketch${hint}`);
+}
+
+/** How far the ends of two segments are apart that may have been meant to meet, to a thousandth. */
+function smallestGap(oc: OpenCascadeInstance, { segments }: PathEntity): number | undefined {
+  const ends = segments.flatMap(({ edge }) => [0, 1].map((t) => edgePoint(oc, edge, t).point));
+  const gaps = ends.map((end, index) =>
+    Math.min(
+      ...ends
+        .filter((_, other) => other >> 1 !== index >> 1)
+        .map((other) => Math.hypot(...subtract(end, other))),
+    ),
+  );
+  const gap = Math.min(...gaps.filter((distance) => distance > 1e-6));
+  return gap < 1 ? Number(gap.toPrecision(3)) : undefined;
 }
