@@ -13,19 +13,23 @@ export const _NEAR_LIMIT = 0.9;
 
 const SAMPLES = 9;
 
-/**
- * Refuses rounds that would overlap on a face. Gives the largest share of the room that they take where neighbours come
- * closest, or 0 where it is below `_NEAR_LIMIT`.
- */
+export interface RoomTaken {
+  /** The largest share of the room that rounds take where neighbours come closest, or 0 where it is below `_NEAR_LIMIT`. */
+  readonly share: number;
+  /** The width of the narrowest strip that they leave of a face, or Infinity where the share is 0. */
+  readonly left: number;
+}
+
+/** Refuses rounds that would overlap on a face. */
 export function _checkRoundSizes(
   edges: readonly Edge[],
   setbacks: readonly SetBack[],
   what: string,
   sizeName: string,
-): number {
+): RoomTaken {
   const selected = new Map(edges.map((edge, at) => [edge._identity(), setbacks[at]!]));
   const neighbours = new Map<string, readonly Neighbour[]>();
-  let fullest = 0;
+  let [share, left] = [0, Infinity];
   for (const [at, edge] of edges.entries()) {
     const own = neighbourOf(edge);
     for (const face of edge.faces()) {
@@ -46,7 +50,8 @@ export function _checkRoundSizes(
         const near = Math.min(...distances);
         const room = Math.max(near, 1e-12);
         if (Math.max(...distances) > 1.5 * room) continue; // it doesn't run alongside
-        fullest = Math.max(fullest, needed / room);
+        share = Math.max(share, needed / room);
+        left = Math.min(left, room - needed);
         if (near >= needed - 1e-9) continue;
         const limit = theirs === undefined ? near : near / 2;
         throw new ModelingError(
@@ -55,7 +60,7 @@ export function _checkRoundSizes(
       }
     }
   }
-  return fullest;
+  return { share, left };
 }
 
 interface Neighbour {

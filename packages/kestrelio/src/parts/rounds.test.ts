@@ -1,5 +1,15 @@
 import { describe, expect, test, vi } from 'vitest';
-import { bend, Box, Cylinder, type Edge, fromSmb, type Part, toSmb, Vector } from '../index.ts';
+import {
+  bend,
+  Box,
+  Cylinder,
+  type Edge,
+  fromSmb,
+  type Part,
+  Rectangle,
+  toSmb,
+  Vector,
+} from '../index.ts';
 import { brokenCylinder } from '../bodies/fixtures/broken-cylinder.ts';
 import { ext } from '../kernel/module.ts';
 import { _radiusLaw } from './radius-laws.ts';
@@ -130,6 +140,25 @@ describe('fillet and chamfer', () => {
     const rounded = make(part);
     expect(removed(part, rounded)).toBeCloseTo(volume, 2);
     expect(rounded.check()).toEqual([]);
+  });
+
+  // In the rib's end, a strip stays between both edges, which the mesh must not lose.
+  test.each([
+    ['fillet', 2, 4 * ROUND],
+    ['fillet', 1.999999, 4 * ROUND],
+    ['chamfer', 2, 2],
+    ['chamfer', 1.999994, 2],
+  ] as const)('closes the mesh of a rib that a %s of %d takes whole', (round, size, section) => {
+    const plate = Rectangle(80, 50).extrude(9);
+    const part = plate.fuse(Box(80, 4, 11).translate([0, 0, 14.5]));
+    const upright = part.edges().filter((edge) => Math.abs(edge.direction.z) > 0.9);
+    const rounded = part[round](
+      upright.filter((edge) => edge.center().z > 9),
+      size,
+    );
+    const mesh = rounded.mesh(0.001);
+    expect(mesh.isClosed()).toBe(true);
+    expect(mesh.volume).toBeCloseTo(80 * (50 * 9 + 4 * 11) - 4 * section * 11, 0);
   });
 
   const refused: [what: string, make: (part: Part) => unknown, message: RegExp][] = [

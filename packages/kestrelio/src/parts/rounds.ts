@@ -29,7 +29,7 @@ import {
   _roundVolumeBound,
   _withHint,
 } from './round-executive.ts';
-import { type SetBack, _NEAR_LIMIT, _checkRoundSizes } from './round-room.ts';
+import { type RoomTaken, type SetBack, _NEAR_LIMIT, _checkRoundSizes } from './round-room.ts';
 import { type EdgeSelection, _sharpEdges } from '../bodies/selection.ts';
 import { _lawChains, _runOnHint, _tangentChains } from './tangent-edges.ts';
 
@@ -134,7 +134,7 @@ attachMethods(Part, {
       const largest = law ? edges.map(() => Math.max(...law.radii)) : sizes;
       const angles = normalAngles(edges);
       const setbacks = largest.map((size, at) => size * Math.tan(angles[at]! / 2));
-      const used = _checkRoundSizes(edges, setbacks, 'fillet', 'radius');
+      const taken = _checkRoundSizes(edges, setbacks, 'fillet', 'radius');
       if (mitre) {
         return _mitredRounds(this, edges, (places) => {
           const own = places.map((place) => edges[place]!);
@@ -156,12 +156,12 @@ attachMethods(Part, {
           ? `the radius may be too large for the selected edges (it is up to ${_formatG(Math.max(...largest), 4)})`
           : 'these edges may take usual rounds alone: leave continuity, fullness and setback out, or round fewer edges at once',
         propagate,
-        isTight: used > _NEAR_LIMIT,
+        isTight: taken.share > _NEAR_LIMIT,
       };
       try {
-        return this._rounded(attempt);
+        return roundedWithin(this, attempt, taken);
       } catch (error) {
-        return orSmaller(this, attempt, used, error);
+        return orSmaller(this, attempt, taken, error);
       }
     });
   },
@@ -196,7 +196,7 @@ attachMethods(Part, {
         ]);
       });
       const largest = sizes.map((size, at) => Math.max(size, seconds[at] ?? 0));
-      const used = _checkRoundSizes(edges, setbacks, 'chamfer', 'length');
+      const taken = _checkRoundSizes(edges, setbacks, 'chamfer', 'length');
       const attempt: RoundAttempt = {
         operation: 'chamfer',
         edges,
@@ -211,10 +211,10 @@ attachMethods(Part, {
         },
         hint: 'the length may be too large for the selected edges',
         propagate,
-        isTight: used > _NEAR_LIMIT,
+        isTight: taken.share > _NEAR_LIMIT,
       };
       try {
-        return this._rounded(attempt);
+        return roundedWithin(this, attempt, taken);
       } catch (error) {
         if (!(error instanceof KernelError) || _isCrash(error)) throw error;
         // Bevels that can be cut off one by one don't need the kernel's own way.
@@ -225,7 +225,7 @@ attachMethods(Part, {
         const rims = _rimBevels(edges.filter(isLeft), setbacks.filter(isLeft));
         const bevelled =
           rims && _appliedBevels(this, [...tools.filter((tool) => tool !== null), ...rims]);
-        return bevelled || orSmaller(this, attempt, used, error);
+        return bevelled || orSmaller(this, attempt, taken, error);
       }
     });
   },
@@ -310,16 +310,31 @@ function readForm({
  * them, and so keeps a strip that is far too narrow to be seen or made.
  */
 const STRIP = 1e-6;
+const MESHABLE = 8e-6; // mm that such a strip is wide at least: the mesh of narrower ones has holes
+
+/** The attempt as it is or, where it would leave a strip that can't be meshed, a trace smaller. */
+function roundedWithin(part: Part, attempt: RoundAttempt, { left }: RoomTaken): Part {
+  const isNarrow = left > 1e-9 && left < MESHABLE;
+  const smaller = isNarrow && _orNull(() => part._rounded(smallerThan(attempt)));
+  return smaller || part._rounded(attempt);
+}
 
 /** The attempt again, a trace smaller, where the failed one left nothing of a face. */
-function orSmaller(part: Part, attempt: RoundAttempt, used: number, failure: unknown): Part {
-  const isFull = used > 1 - STRIP;
+function orSmaller(part: Part, attempt: RoundAttempt, taken: RoomTaken, failure: unknown): Part {
+  const isFull = taken.share > 1 - STRIP || taken.left < 2 * MESHABLE;
   if (!(failure instanceof KernelError) || _isCrash(failure)) throw failure;
   if (!isFull) {
     const hint = SHORT_SIDES[attempt.operation];
     throw haveSlightCorners(attempt.edges) ? _withHint(failure, hint) : failure;
   }
-  const smaller = (sizes: readonly number[]) => sizes.map((size) => size * (1 - STRIP));
+  const result = _orNull(() => part._rounded(smallerThan(attempt)));
+  if (!result) throw failure;
+  return result;
+}
+
+function smallerThan(attempt: RoundAttempt): RoundAttempt {
+  const smaller = (sizes: readonly number[]) =>
+    sizes.map((size) => size - Math.max(size * STRIP, MESHABLE));
   const { radii, radii2, law } = attempt.request;
   const request: RoundRequest = {
     ...attempt.request,
@@ -327,9 +342,7 @@ function orSmaller(part: Part, attempt: RoundAttempt, used: number, failure: unk
     ...(radii2 && { radii2: smaller(radii2) }),
     ...(law && { law: { ...law, radii: smaller(law.radii) } }),
   };
-  const result = _orNull(() => part._rounded({ ...attempt, request }));
-  if (!result) throw failure;
-  return result;
+  return { ...attempt, request };
 }
 
 const SHORT_SIDES = {
