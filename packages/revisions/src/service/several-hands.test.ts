@@ -9,8 +9,7 @@ const program = join(import.meta.dirname, '../fixtures/several-hands.ts');
 test.concurrent.each(trialSeeds(1, 2, 3))(
   'whoever writes while others save, switch, return and merge loses nothing (%i)',
   async (seed) => {
-    const trial = promisify(execFile)(process.execPath, [program, `${seed}`]);
-    const { stdout } = await trial.catch((error: { readonly stdout: string }) => error);
+    const { stdout } = await promisify(execFile)(process.execPath, [program, `${seed}`]);
     expect(stdout).toBe('');
   },
 );
