@@ -37,7 +37,8 @@ export class EndInView {
     signal.addEventListener('abort', () => observer.disconnect());
 
     this.#keep(true);
-    const isNear = () => list.scrollHeight - list.scrollTop - list.clientHeight < NEAR_PIXELS;
+    const pixelsBelow = () => list.scrollHeight - list.scrollTop - list.clientHeight;
+    const isNear = () => pixelsBelow() < NEAR_PIXELS;
     const leave = () => {
       if (list.scrollTop > 0) this.#keep(false);
     };
@@ -49,7 +50,8 @@ export class EndInView {
       leave();
       clearTimeout(pause);
       pause = setTimeout(() => {
-        if (list.scrollTop === this.#topOfEnd) this.show();
+        // A list that has become shorter meanwhile was moved by the browser.
+        if (list.scrollTop === this.#topOfEnd || pixelsBelow() < 1) this.show();
       }, MOST_MILLISECONDS_TO_MOVE);
     };
     const options = { signal, passive: true };
