@@ -1,10 +1,12 @@
 import { srgbHexToLinearTuple, type LinearColor } from '@zorlen/gltf';
 import type { ShapeAppearance } from '@zorlen/gltf/shape-scene';
 import type { TopLoc_Location, TopoDS_Shape } from 'replicad-opencascadejs';
+import { listDistinctFaces } from '../distinct-faces.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { readLocationMatrix } from '../location-matrix.ts';
 import { withPlainRings } from './plain-rings.ts';
 import { withSeamlessBalls } from './seamless-balls.ts';
+import { splitPipes, type SplitPipes } from './split-pipes.ts';
 import type { ResolvedInterface, StepSolid } from './step-solid.ts';
 
 /** A solid that a file holds once, however often it is placed. */
@@ -40,17 +42,36 @@ export function prepareStepProducts(
   const inOrder = groups.flat().toSorted(([one], [other]) => one.index - other.index);
   return inOrder.map((copies) => {
     const [first] = copies;
-    const { interfaces } = first;
     const { name, density } = first.solid;
-    const shape = wrapSimpleShape(oc, copySolid(oc, first.shape));
+    const copy = copySolid(oc, first.shape);
+    const split = splitPipes(oc, copy);
+    const interfaces = followFaces(oc, first.interfaces, copy, split);
+    const writable = withSeamlessBalls(oc, withPlainRings(oc, split.shape));
+    const shape = wrapSimpleShape(oc, writable);
     return { name, shape, interfaces, density, occurrences: copies.map(toOccurrence) };
   });
 }
 
 /** Writing notes curves on the edges of some solids, such as mirrored ones, which would grow with each export. */
 function copySolid(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape {
-  const copy = new oc.BRepBuilderAPI_Transform(shape, new oc.gp_Trsf(), true, false).Shape();
-  return withSeamlessBalls(oc, withPlainRings(oc, copy));
+  return new oc.BRepBuilderAPI_Transform(shape, new oc.gp_Trsf(), true, false).Shape();
+}
+
+/** The interfaces with the places of their faces in the split solid. A face in halves gives its name to one of them. */
+function followFaces(
+  oc: OpenCascadeInstance,
+  interfaces: readonly ResolvedInterface[],
+  whole: TopoDS_Shape,
+  { shape, imagesOf }: SplitPipes,
+): readonly ResolvedInterface[] {
+  if (shape === whole || interfaces.length === 0) return interfaces;
+  const [before, after] = [whole, shape].map((one) => listDistinctFaces(oc, one));
+  return interfaces.map((known) => {
+    const face = known.kind !== 'datum' && before![known.faceIndex];
+    if (!face) return known;
+    const image = imagesOf(face)[0] ?? face;
+    return { ...known, faceIndex: after!.findIndex((one) => one.IsSame(image)) };
+  });
 }
 
 /** OpenCascade names no point, and no face that is a whole product. */

@@ -1,4 +1,9 @@
-import { withPlainRings, withScratchFile, withSeamlessBalls } from '@zorlen/opencascade';
+import {
+  splitPipes,
+  withPlainRings,
+  withScratchFile,
+  withSeamlessBalls,
+} from '@zorlen/opencascade';
 import { OfflineEngineError } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import type { ExportSolid } from './coordinates.ts';
@@ -11,7 +16,7 @@ export function exportStep(oc: OpenCascadeInstance, solids: readonly ExportSolid
   oc.Interface_Static.SetCVal('write.step.unit', 'MM');
   const range = new oc.Message_ProgressRange();
   for (const { shape } of solids) {
-    const writable = withSeamlessBalls(oc, withPlainRings(oc, shape));
+    const writable = withSeamlessBalls(oc, withPlainRings(oc, splitPipes(oc, shape).shape));
     writer.Transfer(writable, 'STEPControl_AsIs', true, range);
   }
   return withScratchFile(oc, (path) => {
