@@ -72,6 +72,7 @@ async function changeBit(
   const { zeroPlace } = controller;
   if (zeroPlace && !(await sendAll(above(zeroPlace), 'G4P0'))) return false;
   activity.advance();
+  controller.tell({ type: 'bitAwaited' });
   const fitted = await activity.ask(
     [
       `Fit bit T${tool}, then put the magnet on it and the plate under it.`,

@@ -78,7 +78,7 @@ test.for(refusals)('tells which lines of %j Grbl can’t run', ([program, refusa
 
 test('bit changes that pause are found, with the bit that an earlier line selected', () => {
   const { toolChanges, summary } = readGrblProgram('T1M6\nG0X1\nT2\nG0X2M6', 'test.nc');
-  assert.deepEqual(toolChanges, [{ line: 4, tool: 2 }]);
+  assert.deepEqual(toolChanges, [{ line: 4, tool: 2, system: 'G54' }]);
   assert.deepEqual(summary.facts['tools'], [{ number: 1 }, { number: 2 }]);
 });
 

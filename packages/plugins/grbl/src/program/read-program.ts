@@ -15,16 +15,31 @@ import { changesBit, movesAxes, toolOf, withoutBitChange } from './clean.ts';
 
 export interface GrblProgram {
   readonly refused: readonly { readonly line: number; readonly reason: string }[];
-  /** The changes that pause the job. A bit that is asked for before the first move is taken as fitted. */
-  readonly toolChanges: readonly { readonly line: number; readonly tool: number | undefined }[];
+  /** The changes that pause the job, each with the work coordinate system whose Z is probed then. */
+  readonly toolChanges: readonly BitChange[];
+  /** The bit that is asked for before the first move. It is taken as fitted. */
+  readonly firstTool: number | undefined;
   /** The work coordinate systems that the program itself chooses. */
   readonly workOffsets: readonly { readonly line: number; readonly name: string }[];
   readonly summary: MachineProgramSummary;
   /** How far it reaches from each work zero in its turn, as the machine has them. */
-  readonly stages: readonly { readonly system: string; readonly extents: Extents }[];
+  readonly stages: readonly ProgramStage[];
   readonly machineExtents: Extents;
   /** It moves X or Y before it has raised Z above the zero. */
   readonly beginsSideways: boolean;
+}
+
+export interface BitChange {
+  readonly line: number;
+  readonly tool: number | undefined;
+  readonly system: string;
+}
+
+export interface ProgramStage {
+  readonly system: string;
+  readonly extents: Extents;
+  /** The bit change before it, if there was one. */
+  readonly change: BitChange | undefined;
 }
 
 const LONGEST_LINE = 79; // characters that Grbl 1.1 takes, blanks and comments not counted
@@ -32,13 +47,16 @@ const LONGEST_LINE = 79; // characters that Grbl 1.1 takes, blanks and comments 
 /** Reads a program as the controller will: what of it won't run, and how far it reaches, in millimetres. */
 export function readGrblProgram(text: string, name: string, start?: ToolPathStart): GrblProgram {
   const refused: { line: number; reason: string }[] = [];
-  const toolChanges: { line: number; tool: number | undefined }[] = [];
+  const toolChanges: BitChange[] = [];
   const workOffsets: { line: number; name: string }[] = [];
   const path = new ToolPath(start);
-  const stages: GrblProgram['stages'][number][] = [];
+  const stages: ProgramStage[] = [];
+  const endStage = (system: string) =>
+    stages.push({ system, extents: path.takeStage(), change: toolChanges.at(-1) });
   const lines = programLines(text);
   const tools = new Set<number>();
   let selected: number | undefined;
+  let firstTool: number | undefined;
   let hasMoved = false;
   let isSideways: boolean | undefined;
   /** A bit change has left Z elsewhere than the program did. */
@@ -47,8 +65,11 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     selected = toolOf(words) ?? selected;
     if (selected !== undefined && changesBit(words)) tools.add(selected);
     if (hasMoved && changesBit(words)) {
-      toolChanges.push({ line, tool: selected });
+      endStage(path.system);
+      toolChanges.push({ line, tool: selected, system: path.system });
       isLifted = true;
+    } else if (changesBit(words)) {
+      firstTool = selected;
     }
     hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
@@ -57,14 +78,14 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       workOffsets.push({ line, name: system });
     }
     const { system: used } = path;
-    if (system && system !== used) stages.push({ system: used, extents: path.takeStage() });
+    if (system && system !== used) endStage(used);
     const isTooLong = words.length > LONGEST_LINE;
     const fault = isTooLong ? { error: 11 } : 'error' in read ? read : undefined;
     const error =
       fault?.error ??
       ('error' in read ? undefined : (faultOfLine(read, path) ?? path.follow(read)));
     const isEnd = !system && path.system !== used; // it chooses the first zero again
-    if (isEnd) stages.push({ system: used, extents: path.takeStage() });
+    if (isEnd) endStage(used);
     if (error !== undefined) refused.push({ line, reason: reasonOf({ error, ...fault }, words) });
     if (!('error' in read)) isSideways ??= beginsSideways(read, path);
     if (isLifted && /Z/.test(words)) {
@@ -74,6 +95,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       isLifted = false;
     }
   }
+  endStage(path.system);
   const facts = {
     process: 'milling',
     lines: lines.length,
@@ -83,9 +105,10 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
   return {
     refused,
     toolChanges,
+    firstTool,
     workOffsets,
     summary: { name, facts },
-    stages: [...stages, { system: path.system, extents: path.takeStage() }],
+    stages,
     machineExtents: path.machine.value,
     beginsSideways: isSideways === true,
   };

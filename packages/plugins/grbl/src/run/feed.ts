@@ -44,7 +44,7 @@ export async function feed(
         if (!(await changeBit(controller, run, tool ?? 0))) return;
         isArcInterrupted = motion === 'G2' || motion === 'G3';
       } else {
-        controller.tell({ type: 'bitFitted', tool: tool ?? 0 }); // the first one already is
+        controller.tell({ type: 'bitTaken', tool: tool ?? 0 });
       }
       line = withoutBitChange(line);
     }

@@ -6,6 +6,7 @@ import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram, type GrblProgram } from '../program/read-program.ts';
 import { grblChecks } from '../report.ts';
 import { bitInTheWay, originOf, shifted, startOf } from './bit-in-the-way.ts';
+import { fittedBitChecks } from './fitted-bit.ts';
 import { readProgram, submissionOf } from './start.ts';
 
 /** Reads a program and tells what stands against running it now. */
@@ -28,6 +29,7 @@ export async function prepareJob(
       canHome: controller.isHomingEnabled,
       travel: controller.travel,
     }),
+    ...fittedBitChecks(controller, program),
     ...bitCheck(controller, program, origin && shifted(controller, origin)),
     idleCheck(controller),
   ];

@@ -308,6 +308,12 @@ test('an alarm in the middle of a bit change ends the run, and the next one move
 
   await use('controller:controller.unlock');
   await shop.until(({ state }) => state.status === 'ready');
+  const early = await shop.load('Z10\nX30');
+  assert.match(
+    early.status === 'rejected' ? early.message : '',
+    /^The bit was changed after the Z/,
+  );
+  await use('motion:offset.set', { axes: ['z'] });
   await shop.load('Z10\nX30');
   await shop.until(({ state }) => state.status === 'held');
   await use(play);

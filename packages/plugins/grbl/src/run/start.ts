@@ -9,6 +9,7 @@ import { isStopping } from '../state/state.ts';
 import { readGrblProgram } from '../program/read-program.ts';
 import { bitInTheWay, originOf, shifted, startOf } from './bit-in-the-way.ts';
 import { feed } from './feed.ts';
+import { fittedBitChecks } from './fitted-bit.ts';
 import { GrblRun } from '../controller/run.ts';
 
 /** What a person chooses when they start a job. */
@@ -31,11 +32,10 @@ export async function startJob(
   const name = fileNameOf(artifact.path);
   const chosen = submissionOf(submission);
   const zero = originOf(controller, chosen.workOffset);
-  const inTheWay = bitInTheWay(
-    controller,
-    readGrblProgram(text, name, startOf(controller, chosen.workOffset)),
-    zero && shifted(controller, zero),
-  );
+  const program = readGrblProgram(text, name, startOf(controller, chosen.workOffset));
+  const inTheWay =
+    bitInTheWay(controller, program, zero && shifted(controller, zero)) ??
+    fittedBitChecks(controller, program).find(({ state }) => state === 'blocked')?.detail;
   // Meanwhile another job may have been started, or an axis jogged.
   return (
     refusalNow(controller) ??

@@ -74,6 +74,8 @@ export class VirtualGrbl {
   pending: Pending | undefined;
   machine: Position = origin;
   drift: Position;
+  /** How much further the bit sticks out than the first one, in millimetres. */
+  bitLength = 0;
   spindle: 'M3' | 'M4' | 'M5' = 'M5';
   spindleSpeed = 0;
   flood = false;
@@ -118,6 +120,11 @@ export class VirtualGrbl {
 
   get physical(): Position {
     return add(this.machine, this.drift);
+  }
+
+  /** How high the tip of the bit really is. */
+  get tip(): number {
+    return this.physical.z - this.bitLength;
   }
 
   powerOn(): void {
@@ -833,13 +840,13 @@ export class VirtualGrbl {
   }
 
   #isTouching(): boolean {
-    return Math.abs(this.physical.z - this.#plateTop) < 1e-6;
+    return Math.abs(this.tip - this.#plateTop) < 1e-6;
   }
 
   /** Stops a probing bit on the plate, however far the step would have gone. */
   #meetsPlate(before: Position): boolean {
-    const from = before.z + this.drift.z;
-    const to = this.physical.z;
+    const to = this.tip;
+    const from = to + before.z - this.machine.z;
     if (from < this.#plateTop || to > this.#plateTop) return false;
     const share = from === to ? 0 : (from - this.#plateTop) / (from - to);
     const reached = this.machine;

@@ -2,7 +2,15 @@ import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblReply } from '../protocol/lines.ts';
 import { become, type GrblDecision, type GrblEvent } from './decision.ts';
 import { hear, unlock } from './hearing.ts';
-import { alarmOf, atRest, isTrusted, lostPosition, noPlaces, type GrblState } from './state.ts';
+import {
+  alarmOf,
+  atRest,
+  isTrusted,
+  lostPosition,
+  noPlaces,
+  withZeroOfBit,
+  type GrblState,
+} from './state.ts';
 import { giveUpWaiting, halt, outcomeOf, restart } from './stopping.ts';
 
 /** Gives what a line or a command makes of the state, and what is to be sent then. */
@@ -24,16 +32,29 @@ export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
       return endHoming(state, event.output);
     case 'failed':
       return endHoming(state, { type: 'closed' });
+    case 'bitAwaited':
+      return become({
+        ...state,
+        tool: undefined,
+        isBitUnsure: true,
+        bitChanges: state.bitChanges + 1,
+        offsetRevision: state.offsetRevision + 1,
+      });
     case 'bitFitted':
-      return become({ ...state, tool: event.tool });
+      return become({ ...state, tool: event.tool, isBitUnsure: false });
+    case 'bitTaken': {
+      const zeroed = state.isBitUnsure ? withZeroOfBit(state, state.workOffset) : state;
+      return become({ ...zeroed, tool: event.tool, isBitUnsure: false });
+    }
     case 'offsetSelected':
       return become({ ...state, workOffset: event.workOffset });
     case 'offsetsChanged':
       return become({ ...state, offsetRevision: state.offsetRevision + 1 });
     case 'zeroFound': {
       const { zeroPlaces, workOffset, machine } = state;
-      if (!machine) return become(state);
-      return become({ ...state, zeroPlaces: new Map(zeroPlaces).set(workOffset, machine) });
+      const found = withZeroOfBit(state, workOffset);
+      if (!machine) return become(found);
+      return become({ ...found, zeroPlaces: new Map(zeroPlaces).set(workOffset, machine) });
     }
     case 'modesLost':
       return become({ ...state, owesModes: true });

@@ -14,6 +14,7 @@ import {
   noPlaces,
   positionIn,
   withAlarm,
+  withZeroOfBit,
   type Alarm,
   type GrblCondition,
   type GrblState,
@@ -56,7 +57,7 @@ export function hear(state: GrblState, line: GrblLine, at: string): GrblDecision
   }
 }
 
-/** Somebody else may have moved the Z zero: nobody knows then where it was found. */
+/** Somebody else may have moved the Z zero: nobody knows then where it was found, but they had the bit that is fitted. */
 function takeOffset(state: GrblState, name: string, values: GrblAxes): GrblState {
   const offsets = new Map(state.offsets).set(name, values);
   const [, , before = 0] = state.offsets.get(name) ?? [];
@@ -64,7 +65,7 @@ function takeOffset(state: GrblState, name: string, values: GrblAxes): GrblState
   if (Math.abs(z - before) <= SAME_PLACE) return { ...state, offsets };
   const zeroPlaces = new Map(state.zeroPlaces);
   zeroPlaces.delete(name);
-  return { ...state, offsets, zeroPlaces };
+  return { ...withZeroOfBit(state, name), offsets, zeroPlaces };
 }
 
 function report(state: GrblState, status: GrblStatus, at: string): GrblDecision {
@@ -176,6 +177,7 @@ function takeModes(state: GrblState, words: readonly string[]): GrblState {
     ...state,
     parserWords: words,
     workOffset: words.find(isWorkOffset) ?? state.workOffset,
-    tool: state.tool ?? (tool > 0 ? tool : undefined),
+    // The controller doesn't hear of bits that people fit.
+    tool: state.tool ?? (tool > 0 && state.bitChanges === 0 ? tool : undefined),
   };
 }

@@ -82,7 +82,14 @@ export interface GrblState {
   readonly zeroPlaces: ReadonlyMap<string, Position>;
   /** Grows whenever the work offsets may have changed, so that a prepared job notices. */
   readonly offsetRevision: number;
+  /** The bit that is fitted, as far as anybody has said so. */
   readonly tool: number | undefined;
+  /** How often somebody was asked to fit a bit. Each one sticks out another way than the last. */
+  readonly bitChanges: number;
+  /** The last change was broken off once they were asked, so either bit may be fitted. */
+  readonly isBitUnsure: boolean;
+  /** How many changes there had been when the Z zero of a work coordinate system was found. */
+  readonly zeroBits: ReadonlyMap<string, number>;
 
   /** The router was switched on by hand, and the controller switches it off after a time. */
   readonly isRouterTimed: boolean;
@@ -111,6 +118,9 @@ export const openingState: GrblState = {
   zeroPlaces: new Map(),
   offsetRevision: 0,
   tool: undefined,
+  bitChanges: 0,
+  isBitUnsure: false,
+  zeroBits: new Map(),
   isRouterTimed: false,
   owesModes: false,
 };
@@ -139,6 +149,12 @@ export const isTrusted = ({ trust }: GrblState): boolean => trust === 'homed' ||
 /** What is left of places in machine coordinates once the machine may count from elsewhere. */
 export const noPlaces: Pick<GrblState, 'zeroPlaces'> = { zeroPlaces: new Map() };
 export const lostPosition = { ...noPlaces, trust: 'lost' } as const;
+
+/** Notes that the Z zero fits the bit that is in the router now. */
+export function withZeroOfBit(state: GrblState, workOffset: string): GrblState {
+  const { zeroBits, bitChanges } = state;
+  return { ...state, zeroBits: new Map(zeroBits).set(workOffset, bitChanges) };
+}
 
 export function positionIn(state: GrblState, values: GrblAxes): Position {
   const scale = reportScale(state.settings);
