@@ -117,6 +117,32 @@ test('a part of an assembly keeps the colours of single faces beside its own', a
   expect(new Set(found)).toEqual(new Set(['0 0 1', '1 0 0']));
 });
 
+test('two blocks in one shell are two parts, each in its colour', async () => {
+  const blocks = [
+    ['blue', [39, 159, 259, 306, 353, 360]],
+    ['red', [388, 508, 608, 655, 702, 709]],
+  ] as const;
+  const [shell] = blocks.map(([, faces]) => faces.map((face) => `#${face}`).join());
+  const both = blocks.flatMap(([, faces]) => faces.map((face) => `#${face}`)).join();
+  const styles = blocks.map(([color, faces], index) => {
+    const id = 9000 + index * 100;
+    return `#${id}=PRESENTATION_STYLE_ASSIGNMENT((#${id + 1}));
+      #${id + 1}=SURFACE_STYLE_FILL_AREA(#${id + 2});
+      #${id + 2}=FILL_AREA_STYLE_COLOUR('',#${id + 3});
+      #${id + 3}=DRAUGHTING_PRE_DEFINED_COLOUR('${color}');
+      ${faces.map((face, at) => `#${id + 10 + at}=STYLED_ITEM('',(#${id}),#${face});`).join('')}`;
+  });
+  const text = decodeStep(fixture('parts.step'))
+    .replace(shell!, both)
+    .replace('(#11,#386)', '(#11)')
+    .replace(/ENDSEC;\s*END-ISO/, `${styles.join('\n')}\n$&`);
+  const { kernel, handle } = await openModel('parts.step', new TextEncoder().encode(text));
+  const { nodes, materials } = readGlbJson((await kernel.render(handle)).content as Uint8Array);
+  const colors = materials!.map((one) => one.pbrMetallicRoughness!.baseColorFactor!.join(' '));
+  expect(nodes!.map(({ name }) => name)).toEqual(['Lid', 'Lid 2']);
+  expect(colors.filter((color) => color !== '0 0 0 1')).toEqual(['0 0 1 1', '1 0 0 1']);
+});
+
 test('a clear panel is clear', async () => {
   const styles = `#9000=STYLED_ITEM('',(#9001),#37);
     #9001=PRESENTATION_STYLE_ASSIGNMENT((#9002));

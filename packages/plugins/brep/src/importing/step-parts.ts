@@ -8,6 +8,7 @@ import {
 } from '@zorlen/opencascade';
 import type { BodyLook } from '@zorlen/opencascade/step-text';
 import type { PartLook } from './format-reader.ts';
+import type { Color } from './load-occt-backend.ts';
 import { linearColorOf, nameOf, opacityOf, readLooks, type ToldLooks } from './step-looks.ts';
 
 /** The shapes of a STEP file, which the caller owns, and how its parts look. Nothing if the file is damaged, or has none. */
@@ -72,13 +73,16 @@ function dressParts(
     const name = nameOf(look);
     const opacity = opacityOf(look);
     const colors = look.faces.map((face) => linearColorOf(face.color));
-    const [color] = colors;
-    if (colors.every((other) => String(other) === String(color))) return { name, color, opacity };
+    if (areAlike(colors)) return { name, color: colors[0], opacity };
     const told = facesOfItems.getOrInsertComputed(look.item, () =>
       look.faces.map(({ item }) => facesOf(find(item))),
     );
     const colorOf = new Map(told.flatMap((faces, at) => faces.map((face) => [face, colors[at]])));
     const faces = facesOfBodies.getOrInsertComputed(body, () => facesOf(part));
-    return { name, opacity, faces: faces.map((face) => colorOf.get(face)) };
+    const own = faces.map((face) => colorOf.get(face));
+    return areAlike(own) ? { name, color: own[0], opacity } : { name, opacity, faces: own };
   });
 }
+
+const areAlike = (colors: readonly (Color | undefined)[]): boolean =>
+  colors.every((color) => String(color) === String(colors[0]));
