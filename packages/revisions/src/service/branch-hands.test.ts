@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 
 const program = join(import.meta.dirname, '../fixtures/branch-hands.ts');
 
-test.concurrent.each(trialSeeds(1, 7, 13))(
+test.concurrent.each(trialSeeds(7, 9, 12))(
   'each change stays on the branch that it was made for, however many change the branches (%i)',
   async (seed) => {
     const { stdout } = await promisify(execFile)(process.execPath, [program, `${seed}`]);
