@@ -27,6 +27,12 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
   const { kind, words: stateWords } = stateOf(entry, jobs);
   const words = stop ? wordsOfStop(stop) : stateWords;
   const warning = stop && warningOfStop(stop);
+  const problem = warning ?? state.refusals.value.get(machineId);
+  const problemText = useRef<HTMLParagraphElement>(null);
+  useEffect(() => {
+    // Whoever has just pressed a button further down would see nothing of it.
+    if (problem !== undefined) problemText.current?.scrollIntoView({ block: 'nearest' });
+  }, [problem]);
   const isWanted = wantsAttention(entry, jobs);
   const [isOpen, setOpen] = useState(isWanted || isOnly);
   useEffect(() => {
@@ -68,8 +74,8 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
           Stop
         </button>
       </header>
-      <p class="problem" role="alert">
-        {warning ?? state.refusals.value.get(machineId)}
+      <p ref={problemText} class="problem" role="alert">
+        {problem}
       </p>
       {warning !== undefined && (
         <button type="button" onClick={() => state.stops.letRun(machineId)}>

@@ -35,7 +35,7 @@ test('nobody is told that a program runs on a machine that was lost, nor that no
     { jobs = [] as MachineJob[], observedAt = now, remaining = 0 } = {},
   ) => {
     const runs = run && { run: { state: run, progress: { remaining } } };
-    const snapshot = { connection, state, observedAt, ...runs };
+    const snapshot = { connection, state, observedAt, activities: [], ...runs };
     return stateOf({ machineId: 'mill', snapshot } as unknown as MachineDirectoryEntry, jobs).words;
   };
   expect(wordsWhen('disconnected', 'running')).toBe('Not connected, may still run');
@@ -65,6 +65,16 @@ test('a milling job tells how far it goes from its zero, and with which bits', (
     { label: 'From the zero', words: 'X 0 to 100, Z -3.5 to 5 mm' },
     { label: 'Tools', words: 'T1, T4' },
   ]);
+});
+
+test('a router on hold is at work while it drives to the place for a bit change', () => {
+  const wordsWhen = (activity: string) => {
+    const state = { status: 'held', reason: 'Tool change: fit bit T2' };
+    const snapshot = { connection: 'connected', state, activities: [{ state: activity }] };
+    return stateOf({ snapshot } as unknown as MachineDirectoryEntry).words;
+  };
+  expect(wordsWhen('in-progress')).toBe('Working: Tool change: fit bit T2');
+  expect(wordsWhen('needs-person')).toBe('On hold: Tool change: fit bit T2');
 });
 
 test('slots are named as the checks of jobs name them', () => {

@@ -41,7 +41,10 @@ export function stateOf(
       isLost,
     };
   }
-  const { status, reason } = snapshot.state;
+  const { reason } = snapshot.state;
+  // While a bit is changed, a router on hold drives to its places, and a hand may be near.
+  const isMoving = snapshot.activities.some(({ state }) => state === 'in-progress');
+  const status = snapshot.state.status === 'held' && isMoving ? 'active' : snapshot.state.status;
   if (isLost) return { kind: status, words: 'In use elsewhere, may still run', isLost };
   const word = snapshot.connection === 'occupied' ? 'In use elsewhere' : stateWords[status];
   return { kind: status, words: reason === undefined ? word : `${word}: ${reason}`, isLost };
@@ -109,12 +112,14 @@ export const wordsOfSilence = (milliseconds: number): string | undefined =>
 
 /** `silence` takes the place of the time that is left, which stands still while nothing is heard. */
 export function wordsOfRun(run: MachineRun, silence?: string): string {
-  const { program, state, paused, progress, stage } = run;
+  const { program, state, paused, progress, stage, delivery } = run;
+  const isSentOnly = delivery === 'streamed'; // the machine may still have to run some of it
   const facts = [
     paused?.reason,
     stage,
     ...progress.counters.map(
-      ({ label, current, total }) => `${label} ${current}${total === undefined ? '' : `/${total}`}`,
+      ({ label, current, total }) =>
+        `${label}${isSentOnly ? ' sent' : ''} ${current}${total === undefined ? '' : `/${total}`}`,
     ),
     silence ??
       (isLiveRun(run) && progress.remaining !== undefined
@@ -163,7 +168,8 @@ export function wordsOfValue(
     case 'spindle':
       return value.mode === 'off' ? 'Off' : `${number.format(value.commanded)} rpm`;
     case 'tools':
-      return value.current === undefined ? 'No tool' : `Tool ${value.current}`;
+      if (value.current !== undefined) return `Tool ${value.current}`;
+      return value.table.capacity === 0 ? 'Not known' : 'No tool'; // only a changer knows that it holds none
     case 'probe':
       return value.triggered ? 'Touches' : value.connected ? 'Connected' : 'Not connected';
     case 'material-system':
