@@ -8,7 +8,7 @@ import {
   foldReadAnswer,
   type ChatLogRow,
 } from '@zorlen/agent-host/contract';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { resultOf, startModelServer, type Rule } from '@zorlen/model-server';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, onTestFinished, test } from 'vitest';
@@ -108,7 +108,8 @@ async function openChat(...rules: readonly Rule[]) {
   return { project, dataFolder, permissions, decided, ...chat };
 }
 
-test('a command runs once the person has agreed, and its output comes back', async () => {
+test('a command runs once the person has agreed, and its output comes back', async (context) => {
+  context.skip(!canRun('bwrap', 'socat', 'rg'));
   const command = 'cat plate.scad; echo made > made.txt; touch AGENTS.md; git status';
   const chat = await openChat(running(command, { domains: ['example.com'] }));
   expect(await chat.start()).toMatchObject({ status: 'applied' });
@@ -133,7 +134,8 @@ test('a command runs once the person has agreed, and its output comes back', asy
   expect(await readdir(join(chat.dataFolder, 'shell/executions'))).toEqual([]);
 });
 
-test('only a command that leaves the project asks, unless the chat was allowed as much', async () => {
+test('only a command that leaves the project asks, unless the chat was allowed as much', async (context) => {
+  context.skip(!canRun('bwrap', 'socat', 'rg'));
   const host = { domains: ['example.com'] };
   const commands = [
     { command: 'date' },
@@ -158,7 +160,8 @@ test('only a command that leaves the project asks, unless the chat was allowed a
   ).toEqual([decision, decision]);
 });
 
-test('a chat may run its commands unasked, and stopping the run stops them', async () => {
+test('a chat may run its commands unasked, and stopping the run stops them', async (context) => {
+  context.skip(!canRun('bwrap', 'socat', 'rg'));
   const chat = await openChat(running('echo up > up.txt; sleep 1000'));
   await chat.permissions.setChatMode(chat.project, 'chat', 'bypass');
   await chat.start();
@@ -173,7 +176,8 @@ test('a chat may run its commands unasked, and stopping the run stops them', asy
   expect(await readdir(join(chat.dataFolder, 'shell/executions'))).toEqual([]);
 });
 
-test('what other programs obey is written once the person has agreed, and by no command', async () => {
+test('what other programs obey is written once the person has agreed, and by no command', async (context) => {
+  context.skip(!canRun('bwrap', 'socat', 'rg'));
   const skill = '.agents/skills/knobs/SKILL.md';
   const write = { name: 'create_file', input: { targetFile: skill, content: 'Knobs are round.' } };
   const chat = await openChat(
