@@ -1,9 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
-import { codeOf } from '@zorlen/core';
+import { codeOf, pause } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
+import { liveCheckoutId } from '../git/checkouts.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
@@ -33,6 +34,7 @@ export interface CheckoutEffectsOptions {
     RevisionPort,
     | 'listWorktrees'
     | 'headMark'
+    | 'headsSince'
     | 'indexMark'
     | 'readRevision'
     | 'writeRevision'
@@ -83,11 +85,22 @@ interface WrittenCut {
 /** How often files are read again because Git was at work meanwhile. Some prompts write the index all the time. */
 const READS_AGAIN = 3;
 
+const longestMoment = 500; // milliseconds
+const lookEvery = 20; // milliseconds
+
 /** Saves the files of checkouts. */
 export function createCheckoutEffects(options: CheckoutEffectsOptions): CheckoutEffects {
   const { port, recording, leases, operations, identity, writerOf, warn } = options;
   const { agentSteps, replacements } = options;
-  const { operationAt } = options.treeWrites;
+
+  /** Prompts and editors lock the index for moments. Who had to wait for them would hear of another program each time. */
+  const operationAt = async (place: CheckoutPlace) => {
+    for (let waited = 0; ; waited += lookEvery) {
+      const operation = await options.treeWrites.operationAt(place);
+      if (operation?.kind !== 'locked' || waited >= longestMoment) return operation;
+      await pause(lookEvery);
+    }
+  };
   const cuts = createHandles<PreparedCut>('cut');
   /** What was written last of each checkout, until its branch has it. */
   const written = new Map<string, WrittenCut>();
@@ -146,6 +159,13 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   const headOf = async ({ branch, baseRevisionId }: CheckoutPlace): Promise<CheckoutHead> => {
     const head = baseRevisionId && (await port.readRevision(baseRevisionId));
     return head ? { branch, revisionId: head.id, treeId: head.receipt.treeId } : { branch };
+  };
+
+  /** Whether the project folder had left its branch when that got this revision. Git logs what the folder's own branch gets. */
+  const hadLeft = async (checkoutId: string, revisionId: string) => {
+    if (checkoutId !== liveCheckoutId) return false;
+    const { heads } = await port.headsSince(0);
+    return heads.length > 0 && !heads.includes(revisionId);
   };
 
   const leaseOn = async (checkoutId: string) =>
@@ -295,6 +315,11 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           throw error;
         });
       if (status !== 'updated') return { status };
+      if ((await isElsewhere()) && (await hadLeft(checkoutId, revisionId))) {
+        // What the person has changed went along with the folder.
+        const undo = { name: branch, expectedHead: revisionId, head: expectedHead };
+        if ((await port.updateRef(undo)).status === 'updated') return { status: 'conflicted' };
+      }
       if (!cut?.isPart) options.captures.headSaved(checkoutId, revisionId);
       options.comparisons.keepSoon(checkoutId);
       recordMoves(branch, [expectedHead, cut?.personsRevisionId, revisionId]);

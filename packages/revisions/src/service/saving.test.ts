@@ -100,10 +100,11 @@ test('a save that is asked for during a rebase waits for its end', async () => {
 test.each([
   ['while files are read', 'ignoredPaths', 'gitOperation'],
   ['once they were read', 'gitOperation', 'writeRevision'],
-  ['slowly, once they were read', 'gitOperation', 'updateRef'],
+  ['just before they are saved', 'gitOperation', 'updateRef'],
+  ['slowly, just before they are saved', 'gitOperation', 'updateRef'],
 ] as const)(
   'what “git checkout” puts in place %s isn’t saved on the branch before',
-  async (_when, filesMove, headMoves) => {
+  async (when, filesMove, headMoves) => {
     const { folder, git, write, open, saved } = await openFolder(never);
     git('checkout', '--quiet', '-b', 'side');
     write('model.scad', 'cube(2);');
@@ -119,14 +120,15 @@ test.each([
       git('read-tree', '-m', '-u', 'side');
       vi.spyOn(port, headMoves).mockImplementationOnce((async (...given: []) => {
         const move = after as (...given: readonly unknown[]) => Promise<unknown>;
-        if (headMoves === 'updateRef') {
+        if (when.startsWith('slowly')) {
           writeFileSync(`${head}.lock`, 'ref: refs/heads/side\n');
           setTimeout(() => renameSync(`${head}.lock`, head), 300);
           return move(...given);
         }
-        const result = await move(...given);
+        const isBefore = headMoves === 'updateRef';
+        const result = isBefore ? undefined : await move(...given);
         git('symbolic-ref', 'HEAD', 'refs/heads/side');
-        return result;
+        return isBefore ? move(...given) : result;
       }) as never);
       return before(...given);
     }) as never);
