@@ -68,7 +68,19 @@ const scripts: readonly (readonly [name: string, kernel: string, source: string]
     `import { Box } from 'kestrelio';
     export const main = () => Box(1, 2, 3);`,
   ],
+  [
+    'main.ts',
+    'jscad',
+    `import { part } from './parts/part';
+    export const main = () => part();`,
+  ],
 ];
+
+/** What the scripts import of their own. */
+const helpers = {
+  'parts/part.ts': `import { cube } from '@jscad/modeling/primitives';
+    export const part = () => cube({ size: 3 });`,
+};
 
 /** The first version of JSCAD had other functions, which models found without an import. */
 const firstVersion = {
@@ -78,7 +90,7 @@ const firstVersion = {
 
 test('a published script is built by its own kernel, under its own name', async () => {
   const files = Object.fromEntries(scripts.map(([name, , source]) => [name, source]));
-  const client = await startDesktopRuntime({ ...files, ...firstVersion });
+  const client = await startDesktopRuntime({ ...files, ...helpers, ...firstVersion });
   const evaluate = async (path: string) => {
     const document = client.open({ source: { path } });
     const outcome = await document.evaluation();

@@ -1,17 +1,6 @@
+import { otherPathsOfImport } from '@zorlen/runtime/bundling';
 import { packageExtensions } from '../packages/resolve-package.ts';
 import { firstFile, isFile, type VmFileSystem } from '../vm-file-system.ts';
-
-const scriptExtensions = ['.ts', '.tsx', '.js', '.jsx'];
-const indexNames = scriptExtensions.map((extension) => `index${extension}`);
-
-/** What an import of a project file may leave out, the person's own TypeScript first. */
-const sourceExtensions = [
-  ...scriptExtensions,
-  '.mjs',
-  '.cjs',
-  '.json',
-  ...indexNames.map((name) => `/${name}`),
-];
 
 export interface ProbedPath {
   /** The file found, or the path asked for. */
@@ -29,15 +18,6 @@ export async function probeProjectPath(
   if (await isFile(filesystem, path)) return { path, candidates: [] };
   const candidates = inPackage
     ? packageExtensions.map((suffix) => path + suffix)
-    : candidatesFor(path);
+    : otherPathsOfImport(path);
   return { path: (await firstFile(filesystem, candidates)) ?? path, candidates };
-}
-
-function candidatesFor(path: string): readonly string[] {
-  if (path === '') return indexNames; // the project's own folder, which no file can be named after
-  const written = scriptExtensions.find((extension) => path.endsWith(extension));
-  if (written === undefined) return sourceExtensions.map((suffix) => path + suffix);
-  const stem = path.slice(0, -written.length);
-  // TypeScript has its imports name the script that will be emitted: "./lid.js" for lid.ts.
-  return scriptExtensions.flatMap((extension) => (extension === written ? [] : [stem + extension]));
 }

@@ -24,6 +24,7 @@ import type {
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import type { RuntimeCapabilities } from '../plugins/runtime-definition.ts';
 import type { KernelBinding, OperationOwner } from './plugins/kernel-binding.ts';
+import type { ReadScript } from './plugins/kernel-of-script.ts';
 
 // What every part may use
 
@@ -49,12 +50,12 @@ export interface KernelRegistry {
   load(kernels: readonly KernelRegistration[]): void;
   readonly kernels: readonly KernelRegistration[];
   /**
-   * Starts nothing: whatever fails is told by `startedKernel`. The model's text is read only where its name leaves the
-   * kernel open.
+   * Starts nothing: whatever fails is told by `startedKernel`. The model's text, and what it imports, is read only
+   * where its name leaves the kernel open.
    */
   resolveKernelBinding(
     entryPath: string,
-    readEntry: () => Promise<string | undefined>,
+    readScript: ReadScript,
   ): Promise<KernelBinding | undefined>;
   /** The kernel that the model was bound to last. */
   boundKernel(entryPath: string): KernelRegistration | undefined;

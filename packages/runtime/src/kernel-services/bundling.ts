@@ -2,3 +2,4 @@
 
 export { instanceMark, resolveSourcePath } from '../diagnostics/source-names.ts';
 export { modelGlobalExpressions } from '../model-globals/model-timers.ts';
+export { otherPathsOfImport } from './script-paths.ts';

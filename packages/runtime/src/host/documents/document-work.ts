@@ -1,4 +1,4 @@
-import { isNotFoundError } from '@zorlen/core';
+import { codeOf, isNotFoundError } from '@zorlen/core';
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
 import type { NativeAborts } from '../builds/native-aborts.ts';
 import type { NativeHandles } from '../builds/native-handles.ts';
@@ -66,13 +66,14 @@ export async function createOperationOwner(
 ): Promise<OperationOwner> {
   const file = canonicalGeometryFile(geometryFile);
   const entryPath = entryPathOf(file);
-  const readEntry = async () => {
+  const readScript = async (path: string) => {
     try {
-      return new TextDecoder().decode(await services.bundlerFilesystem.readFile(entryPath));
+      return new TextDecoder().decode(await services.bundlerFilesystem.readFile(path));
     } catch (error) {
-      if (isNotFoundError(error)) return undefined; // its kernel tells
+      // The kernel tells what is missing.
+      if (isNotFoundError(error) || codeOf(error) === 'EISDIR') return undefined;
       throw error;
     }
   };
-  return { kind, file, binding: await registry.resolveKernelBinding(entryPath, readEntry) };
+  return { kind, file, binding: await registry.resolveKernelBinding(entryPath, readScript) };
 }

@@ -89,6 +89,38 @@ test.each([
   expect(registry.boundKernel(path)?.id).toBe(id);
 });
 
+test.each([
+  [
+    'the nearest file',
+    { 'a.js': `import './b'`, 'b.ts': `import 'lattice'; import './c'` },
+    'lattice',
+  ],
+  ['a file further on', { 'a.js': `import './b.js'`, 'b.ts': `export * from './x/'` }, 'lattice'],
+  ['a file above', { 'x/a.js': `require('../x/index')` }, 'lattice'],
+  ['its own library first', { 'a.js': `import 'plain'; import './x'` }, 'plain'],
+  ['no file outside', { 'a.js': `import '../../x'; import './none'; import './a'` }, 'plain'],
+  ['no other kind of file', { 'a.js': `import './b.txt'`, 'b.txt': `import 'lattice'` }, 'plain'],
+  ['what it is like last', { 'a.js': `weave(); import './x'` }, 'lattice'],
+  ['only what the model is like', { 'a.js': `import './b'`, 'b.js': `weave()` }, 'plain'],
+])('a script is known by what its files import: %s', async (_, files, id) => {
+  const { registry } = registryOf(
+    kernel('plain', ['js'], {}, { scripts: { library: 'plain' } })(),
+    kernel('lattice', ['lattice.js'], {}, { scripts: { library: 'lattice' } })(),
+    kernel(
+      'woven',
+      ['kcl'],
+      {},
+      { scripts: { library: 'woven', recognise: (source) => source.includes('weave(') } },
+    )(),
+  );
+  const project = new Map(
+    Object.entries({ 'x/index.js': `import 'lattice'`, 'c.js': `import 'plain'`, ...files }),
+  );
+  const entry = Object.keys(files)[0]!;
+  const binding = await registry.resolveKernelBinding(entry, async (path) => project.get(path));
+  expect(binding?.kernel.entry.id).toBe(id);
+});
+
 const many = Array.from({ length: 13 }, (_, index) => `x${index}`);
 
 test.each([

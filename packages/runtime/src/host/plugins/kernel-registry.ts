@@ -10,7 +10,7 @@ import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilitie
 import type { KernelRegistry, RuntimeServices } from '../parts.ts';
 import { carriedIssues } from '../runtime-issues.ts';
 import type { LoadedKernel } from './kernel-binding.ts';
-import { kernelOfScript } from './kernel-of-script.ts';
+import { kernelOfScript, type ReadScript } from './kernel-of-script.ts';
 import { assertUniqueIds, parseOptions } from './plugin-registrations.ts';
 
 export interface KernelStartHandlers {
@@ -41,9 +41,9 @@ export function createKernelRegistry(
       return loaded.map(({ entry }) => entry);
     },
 
-    async resolveKernelBinding(entryPath, readEntry) {
+    async resolveKernelBinding(entryPath, readScript) {
       const span = services.tracer.startSpan('kernel.select', { file: entryPath });
-      const selection = await selectKernel(loaded, entryPath, readEntry);
+      const selection = await selectKernel(loaded, entryPath, readScript);
       span.end(selection && { kernelId: selection.kernel.entry.id, method: selection.method });
       if (!selection) return undefined;
       bound.set(entryPath, selection.kernel.entry);
@@ -109,12 +109,12 @@ const openFormats: readonly (string | undefined)[] = ['js', 'mjs', 'ts'];
 
 /**
  * The longest extension decides, then the order of the runtime definition; "*" is for all that is left. Where only the
- * language can be told from the name, the script itself may name another kernel.
+ * language can be told from the name, the script itself or those that it imports may name another kernel.
  */
 async function selectKernel(
   kernels: readonly LoadedKernel[],
   entryPath: string,
-  readEntry: () => Promise<string | undefined>,
+  readScript: ReadScript,
 ): Promise<Selection | undefined> {
   const format = entryFormatOf(fileNameOf(entryPath), extensionsOf(kernels));
   const kernel = kernels.find(({ entry }) =>
@@ -124,8 +124,7 @@ async function selectKernel(
   if (!openFormats.includes(format)) {
     return { kernel, method: format === undefined ? 'wildcard' : 'extension' };
   }
-  const source = await readEntry();
-  const meant = source === undefined ? undefined : kernelOfScript(source, kernels, kernel);
+  const meant = await kernelOfScript(entryPath, readScript, kernels, kernel);
   return meant ? { kernel: meant, method: 'source' } : { kernel, method: 'extension' };
 }
 
