@@ -2,7 +2,7 @@ import type { Argument, Parameter, Position } from '../language/syntax.ts';
 import type { Value } from '../values/values.ts';
 import type { Compiled } from './expressions.ts';
 import type { Run } from './run.ts';
-import type { Dynamics, Names, Scope } from './scope.ts';
+import { Names, Scope, type Dynamics } from './scope.ts';
 
 /** The arguments of a call, ready to run. */
 export interface CompiledArguments {
@@ -94,13 +94,16 @@ export interface CompiledParameters {
   readonly isRepeated: readonly boolean[];
 }
 
-/** Adds the parameters to the names of what is called. What they are at first is found where that is defined. */
+/**
+ * Adds the parameters to the names of what is called. What they are at first is found where that is defined, but with
+ * the special variables of the call.
+ */
 export function compileParameters(
   parameters: readonly Parameter[],
   inner: Names,
   run: Run,
 ): CompiledParameters {
-  const outer = inner.parent!;
+  const outer = new Names(inner.parent); // its scope has nothing but the special variables
   const names = parameters.map(({ name }) => name);
   return {
     names,
@@ -117,22 +120,21 @@ export function fillParameters(
   { names, slots, initial, isRepeated }: CompiledParameters,
   caller: Scope,
 ): void {
+  let definition: Scope | undefined;
   for (let index = 0; index < names.length; index += 1) {
-    if (isRepeated[index] && matching[index] === undefined) continue;
-    const value = valueOf(matching[index], initial[index], caller, target.parent!);
+    const given = matching[index];
+    if (isRepeated[index] && given === undefined) continue;
+    const otherwise = initial[index];
+    let value: Value;
+    if (given !== undefined) {
+      value = given(caller);
+    } else if (otherwise !== undefined) {
+      definition ??= new Scope(target.parent, 0, caller.dynamics, target.parent!.call);
+      value = otherwise(definition);
+    }
     target.values[slots[index]!] = value;
     if (names[index]!.startsWith('$')) {
       target.dynamics = { name: names[index]!, value, outer: target.dynamics };
     }
   }
-}
-
-function valueOf(
-  given: Compiled | undefined,
-  initial: Compiled | undefined,
-  caller: Scope,
-  definition: Scope,
-): Value {
-  if (given !== undefined) return given(caller);
-  return initial === undefined ? undefined : initial(definition);
 }

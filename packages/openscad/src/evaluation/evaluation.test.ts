@@ -105,6 +105,23 @@ test('parameters take their arguments by name and by place, and their initial va
   ]);
 });
 
+test('what parameters are at first may depend on special variables of whoever calls', async () => {
+  const { lines } = await run(`
+    $q = 9;
+    function f($q = 3, x = $q) = [$q, x];
+    literal = function (x = $q) x;
+    module m(x = $q) echo(x, f(), f(7), f($q = 4), literal());
+    module caller() { $q = 5; m(); m($q = 6); }
+    module shown() { $q = 1; children(); }
+    m(); caller(); shown() m();`);
+  expect(lines).toEqual([
+    '9, [3, 9], [7, 9], [4, 9], 9',
+    '5, [3, 5], [7, 5], [4, 5], 5',
+    '5, [3, 6], [7, 6], [4, 6], 6',
+    '1, [3, 1], [7, 1], [4, 1], 1',
+  ]);
+});
+
 test.for([
   ['function (x,y=2) x+y*-x^2', 'function(x, y = 2) (x + (y * -(x ^ 2)))'],
   [
