@@ -24,6 +24,7 @@ export const controlModules: Readonly<Record<string, CompileControl>> = {
   child: compileChildren, // its old name, which gives the first child by default
 };
 
+/** An intersection takes all shapes of all rounds by themselves. */
 function compileFor(
   { args, children, at }: Instantiation,
   kind: 'union' | 'intersection',
@@ -35,9 +36,7 @@ function compileFor(
   return (scope) => {
     const shapes: Shape[] = [];
     loop.run(scope, (inner) => {
-      const made = body.makeAll(body.open(inner, inner.dynamics, inner.call));
-      if (kind === 'union') shapes.push(...made);
-      else shapes.push(run.shapes.combined('union', keepOneDimension(made, run, at)));
+      shapes.push(...body.makeAll(body.open(inner, inner.dynamics, inner.call)));
     });
     return run.shapes.combined(kind, keepOneDimension(shapes, run, at));
   };
@@ -76,12 +75,20 @@ function compileChecked(
 
 /** `children()`, `children(1)`, `children([0, 2])` or `children([1 : 3])`. */
 function compileChildren({ name, args, at }: Instantiation, names: Names, run: Run): Maker {
-  const which = compileArguments(args, at, names, run).list[0];
+  const which = compileArguments(args, at, names, run).list.find(
+    ({ name: given }) => given === undefined || given === 'index',
+  );
   return (scope) => {
     const { call } = scope;
     if (call === undefined) return undefined;
-    const wanted = which?.value(scope) ?? (name === 'child' ? 0 : undefined);
+    const wanted = which ? which.value(scope) : name === 'child' ? 0 : undefined;
+    if (which && wanted === undefined) {
+      run.report.warn('Which child is wanted is undefined.', at);
+      return undefined;
+    }
     const inner = call.children.open(call.scope, scope.dynamics, call.scope.call);
+    // Unlike a list of them, one that isn't there is no shape at all: an intersection goes on without it.
+    if (typeof wanted === 'number') return makeChild(call, Math.trunc(wanted), inner);
     const made =
       wanted === undefined
         ? call.children.makeAll(inner)

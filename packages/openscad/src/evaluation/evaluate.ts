@@ -67,7 +67,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
   } else {
     runEntry([...entry.statements, ...givenValues(parameters, entry.base)], run, made, places);
   }
-  const shown = run.shownAlone.length > 0 ? run.shownAlone : made;
+  const shown = run.shownAlone.length > 0 ? run.shownAlone.slice(0, 1) : made;
   return {
     shape: shapes.combined('union', keepOneDimension(shown, run, entry.base, places)),
     async prepare() {

@@ -16,7 +16,7 @@ export interface Run extends RunResources {
   step(): void;
   /** Where the latest call stands, for faults that come from anywhere. */
   lastCall: Position;
-  /** Shapes marked "!": when there are any, only they are shown. */
+  /** Shapes marked "!": when there are any, only the first is shown. */
   readonly shownAlone: Shape[];
 
   /** Compiles what calls, lists and modules hold, for a place where these names are known. */

@@ -1,5 +1,5 @@
 import type { Shape } from '../geometry/shapes.ts';
-import type { Instantiation, Position, Statement } from '../language/syntax.ts';
+import type { Position, Statement } from '../language/syntax.ts';
 import { isTrue } from '../values/values.ts';
 import { ModelFunction } from './calls.ts';
 import { compileExpression, type Compiled } from './expressions.ts';
@@ -39,9 +39,7 @@ export class Block {
     }));
     const made = flat.flatMap((statement) => {
       const make = compileMaker(statement, names, run);
-      return make
-        ? [{ make, at: statement.kind === 'instantiation' ? statement.at : undefined }]
-        : [];
+      return make ? [{ make, at: 'at' in statement ? statement.at : undefined }] : [];
     });
     this.#makers = made.map(({ make }) => make);
     this.#places = made.map(({ at }) => at);
@@ -111,32 +109,48 @@ function define(statement: Statement, names: Names, run: Run): void {
   }
 }
 
+/** Each maker is a child of the module around it, also where it makes nothing. */
 function compileMaker(statement: Statement, names: Names, run: Run): Maker | undefined {
-  if (statement.kind === 'instantiation') return compileMarked(statement, names, run);
-  if (statement.kind !== 'if' || isLeftOut(statement)) return undefined;
-  const test = compileExpression(statement.test, names, run);
-  const whenTrue = new Block(statement.whenTrue, new Names(names), run);
-  const whenFalse = new Block(statement.whenFalse, new Names(names), run);
+  if (statement.kind !== 'if' && statement.kind !== 'instantiation') return undefined;
+  const { modifier, at } = statement;
+  if (modifier === '*') return undefined;
+  const make =
+    statement.kind === 'if'
+      ? compileChoice(statement, names, run)
+      : compileInstantiation(statement, names, run);
+  if (modifier === '!') return showAlone(make, run, at);
+  if (modifier !== '%') return make;
+  // Ghosts are for looking at while one models. They are no part of the result, but they may echo.
   return (scope) => {
-    const block = isTrue(test(scope)) ? whenTrue : whenFalse;
-    if (block.count === 0) return undefined;
+    make(scope);
+    return undefined;
+  };
+}
+
+function compileChoice(
+  { test, whenTrue, whenFalse }: Extract<Statement, { kind: 'if' }>,
+  names: Names,
+  run: Run,
+): Maker {
+  const condition = compileExpression(test, names, run);
+  const chosen = new Block(whenTrue, new Names(names), run);
+  const otherwise = new Block(whenFalse, new Names(names), run);
+  return (scope) => {
+    const block = isTrue(condition(scope)) ? chosen : otherwise;
+    if (block === otherwise && block.count === 0) return undefined;
     const inner = block.open(scope, scope.dynamics, scope.call);
     return run.shapes.combined('union', block.makeAll(inner));
   };
 }
 
-/** Ghosts ("%") are for looking at while one models: like what is switched off, they are no part of the result. */
-function isLeftOut({ modifier }: Pick<Instantiation, 'modifier'>): boolean {
-  return modifier === '*' || modifier === '%';
-}
-
-function compileMarked(statement: Instantiation, names: Names, run: Run): Maker | undefined {
-  if (isLeftOut(statement)) return undefined;
-  const maker = compileInstantiation(statement, names, run);
-  if (statement.modifier !== '!') return maker;
+/** Only the first one counts, as they stand in the model: what is around another one comes before it. */
+function showAlone(make: Maker, run: Run, at: Position): Maker {
   return (scope) => {
-    const shape = maker(scope);
-    if (shape !== undefined) run.shownAlone.push(shape);
+    const { shownAlone, report } = run;
+    const place = shownAlone.length;
+    const shape = make(scope);
+    if (shape !== undefined) shownAlone.splice(place, 0, shape);
+    if (shownAlone.length > 1) report.warn('Of all that "!" marks, only the first is shown.', at);
     return shape;
   };
 }

@@ -55,7 +55,7 @@ function extrudeTwisted(
   const outer = outline.toPolygons();
   const radius = outer.flat().reduce((most, [x, y]) => Math.max(most, Math.hypot(x, y)), 0);
   const wanted = slices ?? layersOf(radius, height, twist, resolution);
-  const layers = Math.max(1, Math.min(MOST_LAYERS, Math.round(wanted)));
+  const layers = Math.max(1, Math.min(MOST_LAYERS, Math.trunc(wanted)));
   const paths = outer.map((path) => divideSides(path, segments, resolution));
   const points = paths.flat();
   const corners = Array.from({ length: layers + 1 }, (_, layer) => {

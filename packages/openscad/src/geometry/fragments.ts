@@ -16,14 +16,16 @@ const MOST_SIDES = 100_000; // a typing error shouldn't fill the memory
 /** Reads the special variables as the place sees them that draws the curve. */
 export function resolutionOf({ special }: { special(name: string): Value }): Resolution {
   return {
-    count: positive(special('$fn'), 0),
-    angle: positive(special('$fa'), 12),
-    length: positive(special('$fs'), 2),
+    count: positive(special('$fn')),
+    angle: Math.max(LEAST, positive(special('$fa'))),
+    length: Math.max(LEAST, positive(special('$fs'))),
   };
 }
 
-function positive(value: Value, otherwise: number): number {
-  return typeof value === 'number' && value > 0 ? Math.max(value, 0.01) : otherwise;
+const LEAST = 0.01; // the language takes everything below it for that, also 0 and what is no number
+
+function positive(value: Value): number {
+  return typeof value === 'number' && value > 0 ? value : 0;
 }
 
 /** The sides of a circle of this radius. */

@@ -1,20 +1,8 @@
-import { readGlbJson } from '@zorlen/gltf';
 import { expect, test, vi } from 'vitest';
 import { OpenScadEngine } from '../engine.ts';
+import { boxOf } from '../fixtures/box-of.ts';
 import { renderModel } from '../fixtures/render-model.ts';
 import { loadGeometryKernel } from './kernel.ts';
-
-/** The corners of the box around a model, in millimetres and with z upwards. */
-function boxOf(glb: Uint8Array) {
-  const { accessors = [] } = readGlbJson(glb);
-  const bounds = accessors.filter(({ min }) => min);
-  const far = (corner: 'min' | 'max', axis: number) =>
-    Math[corner](...bounds.map((one) => one[corner]![axis]!)) * 1000;
-  return [
-    [far('min', 0), -far('max', 2), far('min', 1)],
-    [far('max', 0), -far('min', 2), far('max', 1)],
-  ].map((corner) => corner.map((value) => Number(value.toFixed(3)) + 0));
-}
 
 // Volumes and areas are those that OpenSCAD 2025 gives with its Manifold backend.
 test.for<[source: string, volume: number, area: number, box?: number[][]]>([
@@ -112,6 +100,12 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     36,
     76.9706,
   ],
+  // The last face is wound the wrong way round.
+  [
+    'polyhedron([[0,0,0],[10,0,0],[0,10,0],[0,0,10]], [[0,1,2],[0,3,1],[0,2,3],[1,2,3]]);',
+    166.6667,
+    236.6025,
+  ],
   ['minkowski() { cube([10, 10, 1]); cylinder(r = 2, h = 1, $fn = 4); }', 376, 478.6274],
   [
     'linear_extrude(1) minkowski() { difference() { square(9); translate([3, 3]) square(3); } square(1); }',
@@ -174,7 +168,10 @@ test.for<[source: string, message: string]>([
     'polyhedron([[0,0,0],[1,0,0],[0,1,0],[0,0,1],[1,1,1]], [[0,1,2],[0,1,3],[0,1,4],[0,1,4],[0,0,1]]);',
     'leave gaps',
   ],
-  ['polyhedron([[0,0,0],[1,0,0]], [[0,1,7]]);', 'the point 7, but there are 2'],
+  [
+    'polyhedron([[0,0,0],[1,0,0],[0,1,0],[0,0,1]], [[0,1,2],[0,3,1],[0,2,3],[1,3,2,7]]);',
+    'the point 7, but there are 4',
+  ],
   ['rotate_extrude() square(2, center = true);', 'one side of the axis'],
   ['translate([1, "a"]) cube(2);', '"v" must be a list'],
   ['linear_extrude(2) cube(1);', 'flat shapes, not solids'],
@@ -202,6 +199,14 @@ test('faces that enclose nothing are shown as a skin', async () => {
     [0, 0, 0],
     [4, 3, 1],
   ]);
+});
+
+test('what one shape is made of alone is freed once', async () => {
+  const engine = new OpenScadEngine();
+  for (const source of ['minkowski() cube(2);', 'minkowski() { cube(2); cube(0); }']) {
+    expect((await renderModel(source, {}, engine)).volume).toBeCloseTo(8);
+    engine.clearCache();
+  }
 });
 
 test('after a change only what depends on it is computed anew', async () => {

@@ -1,6 +1,7 @@
 import type { Manifold, Mesh } from 'manifold-3d';
 import type { GeometryKernel, Point2, Point3, TriangleMesh } from './kernel.ts';
 import { fillTinyHoles } from './open-meshes.ts';
+import { turnFacesAlike } from './turned-faces.ts';
 
 export const leavesGaps = 'Its faces leave gaps or overlap, so they enclose no solid.';
 
@@ -48,8 +49,8 @@ export function createTriangleMesh(
     }
   }
   const joined = { positions, triangles: joinedTriangles(mesh) };
-  const filled = fillTinyHoles(joined);
-  if (filled) return createTriangleMesh(kernel, filled);
+  const mended = turnFacesAlike(joined) ?? fillTinyHoles(joined);
+  if (mended) return createTriangleMesh(kernel, mended);
   throw new OpenMeshError(leavesGaps, joined);
 }
 

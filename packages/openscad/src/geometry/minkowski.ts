@@ -1,10 +1,13 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
 import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
 
-/** Everything that the first shape covers when it is moved to each point of the next one, and so on. */
-export function sumSolids(kernel: GeometryKernel, solids: readonly Manifold[]): Manifold {
-  const { Manifold } = kernel;
-  if (solids.some((solid) => solid.isEmpty())) return Manifold.union([]);
+/**
+ * Everything that the first shape covers when it is moved to each point of the next one, and so on. Of solids, those
+ * without volume are left out.
+ */
+export function sumSolids(kernel: GeometryKernel, given: readonly Manifold[]): Manifold {
+  const solids = given.filter((solid) => !solid.isEmpty());
+  if (solids.length < 2) return kernel.Manifold.union(solids); // never the given one itself, which has its owner
   return solids.slice(1).reduce((sum, other) => {
     const next =
       isConvexSolid(sum) && isConvexSolid(other)
@@ -45,6 +48,7 @@ export function sumOutlines(
   outlines: readonly CrossSection[],
 ): CrossSection {
   const { CrossSection } = kernel;
+  if (outlines.length < 2) return CrossSection.union([...outlines]);
   return outlines.slice(1).reduce((sum, other) => {
     const offsets = convexPiecesOf(kernel, other);
     const pieces = convexPiecesOf(kernel, sum).flatMap((piece) =>

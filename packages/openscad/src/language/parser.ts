@@ -148,29 +148,29 @@ class Parser {
       this.#expect(';');
       return { kind: 'assignment', name, value, at };
     }
-    if (name === 'if') return this.#parseIf(modifier);
+    if (name === 'if') return this.#parseIf(modifier, at);
     this.#expect('(');
     const args = this.#parseArguments(')');
     const children = this.#take(';') ? [] : this.#parseBody();
     return { kind: 'instantiation', name, args, children, modifier, at };
   }
 
-  #parseIf(modifier: Modifier | undefined): Statement {
+  #parseIf(modifier: Modifier | undefined, at: Position): Statement {
     this.#expect('(');
     const test = this.#parseExpression();
     this.#expect(')');
     const whenTrue = this.#parseBody();
     const whenFalse = this.#takeName('else') ? this.#parseBody() : [];
-    return { kind: 'if', test, whenTrue, whenFalse, modifier };
+    return { kind: 'if', test, whenTrue, whenFalse, modifier, at };
   }
 
   /** Of several marks the strongest one counts. */
   #parseModifier(): Modifier | undefined {
     let strongest: Modifier | undefined;
     for (;;) {
-      const mark = (['*', '%', '!', '#'] as const).find((one) => this.#take(one));
+      const mark = (['*', '!', '%', '#'] as const).find((one) => this.#take(one));
       if (mark === undefined) return strongest;
-      if (strongest === undefined || '*%!#'.indexOf(mark) < '*%!#'.indexOf(strongest)) {
+      if (strongest === undefined || '*!%#'.indexOf(mark) < '*!%#'.indexOf(strongest)) {
         strongest = mark;
       }
     }

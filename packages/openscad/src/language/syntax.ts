@@ -147,6 +147,7 @@ export type Statement =
       readonly whenTrue: readonly Statement[];
       readonly whenFalse: readonly Statement[];
       readonly modifier: Modifier | undefined;
+      readonly at: Position;
     }
   | { readonly kind: 'block'; readonly statements: readonly Statement[] }
   | {
@@ -179,5 +180,5 @@ export interface Instantiation {
   readonly at: Position;
 }
 
-/** Shows only this, highlights it, leaves it out of the result, or leaves it out altogether. */
-export type Modifier = '!' | '#' | '%' | '*';
+/** Leaves it out altogether, shows only this, leaves it out of the result, or highlights it. */
+export type Modifier = '*' | '!' | '%' | '#';

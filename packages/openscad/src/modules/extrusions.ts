@@ -14,7 +14,7 @@ import { liesOnBothSides, revolve } from '../geometry/revolve.ts';
 import { createRoof } from '../geometry/roof.ts';
 import type { Dimension, Shape } from '../geometry/shapes.ts';
 import { ModelFault } from '../language/model-fault.ts';
-import { flagAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
+import { flagAt, lengthAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 /** What changes the dimension of its children, or their outline. */
@@ -91,11 +91,13 @@ function makeLinearExtrusion(request: ModuleRequest): Shape | undefined {
   const child = childOf(request, 2);
   if (child === undefined) return undefined;
   const direction = vectorAt(request, 'v', [3, 3]) as readonly [number, number, number] | undefined;
-  const length = numberAt(request, 'height') ?? numberAt(request, 'h');
+  const length = lengthAt(request, 'height') ?? lengthAt(request, 'h');
   const along = directionOf(direction, length);
-  const { scale } = request.values;
-  const [scaleX = 1, scaleY = 1] =
-    typeof scale === 'number' ? [scale, scale] : (vectorAt(request, 'scale', [2, 3]) ?? []);
+  const isOneScale = typeof request.values['scale'] === 'number';
+  const scale = isOneScale ? numberAt(request, 'scale') : undefined;
+  const [scaleX = scale ?? 1, scaleY = scale ?? 1] = isOneScale
+    ? []
+    : (vectorAt(request, 'scale', [2, 2]) ?? []);
   const extrusion = {
     height: along[2],
     lean: [along[0], along[1]] as Point2,
@@ -179,8 +181,9 @@ function makeOffset(request: ModuleRequest): Shape | undefined {
   const child = childOf(request, 2);
   if (child === undefined) return undefined;
   const radius = numberAt(request, 'r');
-  const distance = radius ?? numberAt(request, 'delta') ?? 1;
-  const join = radius !== undefined ? 'Round' : flagAt(request, 'chamfer') ? 'Square' : 'Miter';
+  const delta = radius === undefined ? numberAt(request, 'delta') : undefined;
+  const distance = radius ?? delta ?? 1;
+  const join = delta === undefined ? 'Round' : flagAt(request, 'chamfer') ? 'Square' : 'Miter';
   const sides = fragmentsOf(distance, resolutionOf(request));
   return request.run.shapes.made(
     { name: 'offset', parameters: `${distance},${join},${sides}`, dimension: 2 },

@@ -7,7 +7,13 @@ import {
   type GeometryKernel,
   type Point2,
 } from '../geometry/kernel.ts';
-import { flagAt, isVector, sizesAt, warnOfImpossible } from '../values/read-values.ts';
+import {
+  flagAt,
+  isVector,
+  pointNumbers,
+  vectorAt,
+  warnOfImpossible,
+} from '../values/read-values.ts';
 import { isList, type Value } from '../values/values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 import { radiusAt } from './solids.ts';
@@ -16,10 +22,12 @@ export const flatModules: Readonly<Record<string, BuiltInModule>> = {
   square: {
     parameters: ['size', 'center'],
     make(request) {
-      const size = sizesAt(request, 'size', 2) ?? [1, 1];
+      const { size: given } = request.values;
+      const size =
+        typeof given === 'number' ? [given, given] : (vectorAt(request, 'size', [2, 2]) ?? [1, 1]);
       warnOfImpossible(request, size);
       const isCentered = flagAt(request, 'center');
-      const [width, depth] = size.map((length) => Math.max(0, length)) as Point2;
+      const [width, depth] = size.map(extentOf) as Point2;
       const [x, y] = isCentered ? [-width / 2, -depth / 2] : [0, 0];
       const corners: Point2[] = [
         [x, y],
@@ -39,7 +47,7 @@ export const flatModules: Readonly<Record<string, BuiltInModule>> = {
     make(request) {
       const given = radiusAt(request, 'r', 'd') ?? 1;
       warnOfImpossible(request, [given]);
-      const radius = Math.max(0, given);
+      const radius = extentOf(given);
       const sides = fragmentsOf(radius, resolutionOf(request));
       return request.run.shapes.made(
         { name: 'circle', parameters: `${radius},${sides}`, dimension: 2 },
@@ -50,6 +58,11 @@ export const flatModules: Readonly<Record<string, BuiltInModule>> = {
 
   polygon: { parameters: ['points', 'paths', 'convexity'], make: makePolygon },
 };
+
+/** Sizes that are no lengths give a shape without area. */
+function extentOf(size: number): number {
+  return size > 0 && size < Infinity ? size : 0;
+}
 
 function circlePoints(radius: number, sides: number): Point2[] {
   return Array.from({ length: sides }, (_, side) => {
@@ -73,12 +86,9 @@ function makePolygon({ values, warn, run }: ModuleRequest) {
     warn('"points" must be a list of points in the plane.');
     return undefined;
   }
-  const paths = pathsOf(values['paths'], points.length);
-  const stray = paths.flat().find((index) => !(index in points));
-  if (stray !== undefined) {
-    warn(`A path names the point ${stray}, but there are ${points.length}.`);
-    return undefined;
-  }
+  const paths = pathsOf(values['paths'], points.length).map((path) =>
+    pointNumbers({ warn }, 'A path', path, points.length),
+  );
   return run.shapes.made(
     { name: 'polygon', parameters: JSON.stringify([points, paths]), dimension: 2 },
     (kernel) =>

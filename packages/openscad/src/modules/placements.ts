@@ -3,15 +3,15 @@ import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import { outlineOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
 import { boundsOf, placeMesh } from '../geometry/open-meshes.ts';
 import { openFaultOf, placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
-import { isVector, numberAt, sizesAt, vectorAt } from '../values/read-values.ts';
-import { isList, isTrue } from '../values/values.ts';
+import { axesAt, numberAt, vectorAt, type Axes } from '../values/read-values.ts';
+import { isList, isTrue, type Value } from '../values/values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 export const placementModules: Readonly<Record<string, BuiltInModule>> = {
   translate: {
     parameters: ['v'],
     make(request) {
-      const [x = 0, y = 0, z = 0] = vectorAt(request, 'v', [1, 3]) ?? [];
+      const [x = 0, y = 0, z = 0] = vectorAt(request, 'v', [2, 3]) ?? [];
       return place(request, placement([1, 0, 0], [0, 1, 0], [0, 0, 1], [x, y, z]));
     },
   },
@@ -19,8 +19,7 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['v'],
     make(request) {
       const { v } = request.values;
-      const [x = 1, y = 1, z = 1] =
-        (typeof v === 'number' ? [v, v, v] : vectorAt(request, 'v', [1, 3])) ?? [];
+      const [x, y, z] = typeof v === 'number' ? [v, v, v] : axesAt(request, 'v', [1, 1, 1], 1);
       return place(request, placement([x, 0, 0], [0, y, 0], [0, 0, z]));
     },
   },
@@ -31,7 +30,7 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
   mirror: {
     parameters: ['v'],
     make(request) {
-      const [x = 0, y = 0, z = 0] = vectorAt(request, 'v', [1, 3]) ?? [1];
+      const [x, y, z] = axesAt(request, 'v', [1, 0, 0], 0);
       const square = x * x + y * y + z * z;
       return place(request, square === 0 ? identity : mirrorAcross(x, y, z, square));
     },
@@ -40,13 +39,14 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['m'],
     make(request) {
       const { m } = request.values;
-      if (isList(m) && m.length >= 3 && m.every((row) => isVector(row) && row.length >= 3)) {
-        const rows = m as readonly (readonly number[])[];
-        const column = (index: number) => [0, 1, 2].map((row) => rows[row]![index] ?? 0) as Point3;
-        return place(request, placement(column(0), column(1), column(2), column(3)));
+      if (!isList(m)) {
+        request.warn('"m" must be a matrix of three or four rows.');
+        return place(request, identity);
       }
-      request.warn('"m" must be a matrix of three or four rows.');
-      return place(request, identity);
+      const divisor = cellOf(m, 3, 3);
+      const column = (index: number) =>
+        [0, 1, 2].map((row) => cellOf(m, row, index) / divisor) as Point3;
+      return place(request, placement(column(0), column(1), column(2), column(3)));
     },
   },
   color: { parameters: ['c', 'alpha'], make: makeColored },
@@ -55,22 +55,33 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
 
 const identity = placement([1, 0, 0], [0, 1, 0], [0, 0, 1]);
 
-function place({ children, run }: ModuleRequest, matrix: Matrix): Shape {
+/** What is missing of a matrix, or is no number, is as in one that changes nothing. */
+function cellOf(matrix: readonly Value[], row: number, column: number): number {
+  const cells = matrix[row];
+  const cell = isList(cells) ? cells[column] : undefined;
+  return typeof cell === 'number' ? cell : Number(row === column);
+}
+
+function place({ children, run, warn }: ModuleRequest, matrix: Matrix): Shape | undefined {
   const child = run.shapes.combined('union', children());
-  return matrix === identity ? child : run.shapes.placed(child, matrix);
+  if (matrix === identity) return child;
+  if (matrix.every(Number.isFinite)) return run.shapes.placed(child, matrix);
+  warn('There is nothing to see of it, since it would be infinitely large or far away.');
+  return undefined;
 }
 
 function rotationOf(request: ModuleRequest): Matrix {
   const { a } = request.values;
   if (isList(a)) {
-    const [x = 0, y = 0, z = 0] = vectorAt(request, 'a', [0, 3]) ?? [];
-    return eulerRotation(x, y, z);
+    if (a.length > 3 || a.some((angle) => typeof angle !== 'number')) {
+      request.warn('"a" must be a list of up to 3 numbers.');
+    }
+    const [x, y, z] = [0, 1, 2].map((axis) => (typeof a[axis] === 'number' ? a[axis] : 0));
+    return eulerRotation(x!, y!, z!);
   }
   const angle = numberAt(request, 'a') ?? 0;
-  const axis = vectorAt(request, 'v', [3, 3]);
-  return axis && Math.hypot(...axis) > 0
-    ? axisRotation(angle, axis as Point3)
-    : eulerRotation(0, 0, angle);
+  const axis = axesAt(request, 'v', [0, 0, 1], 0);
+  return Math.hypot(...axis) > 0 ? axisRotation(angle, axis) : identity;
 }
 
 /** The rotation around x first, then y, then z. */
@@ -85,7 +96,7 @@ function eulerRotation(x: number, y: number, z: number): Matrix {
   );
 }
 
-function axisRotation(angle: number, axis: Point3): Matrix {
+function axisRotation(angle: number, axis: Axes): Matrix {
   const length = Math.hypot(...axis);
   const [x, y, z] = axis.map((part) => part / length) as Point3;
   const [s, c] = [sinDegrees(angle), cosDegrees(angle)];
@@ -134,13 +145,22 @@ function colorOf(request: ModuleRequest): Color | undefined {
   return [red!, green!, blue!, given ?? alpha ?? 1];
 }
 
-/** Stretches the children to a size. A size of 0 leaves a direction as it is, or stretches it along with the others. */
+/**
+ * Stretches the children to a size. One of 0, or none, leaves a direction as it is, or stretches it along with the
+ * others.
+ */
 function makeResized(request: ModuleRequest): Shape | undefined {
   const { children, run, values } = request;
   const child = run.shapes.combined('union', children());
-  const size = sizesAt(request, 'newsize', 3) ?? vectorAt(request, 'newsize', [1, 3]) ?? [];
-  const { auto } = values;
-  const follows = [0, 1, 2].map((axis) => (isList(auto) ? isTrue(auto[axis]) : isTrue(auto)));
+  const { newsize, auto } = values;
+  if (newsize !== undefined && !isList(newsize)) {
+    request.warn('"newsize" must be a list of 2 or 3 numbers.');
+  }
+  const size = [0, 1, 2].map((axis) => {
+    const wanted = isList(newsize) ? newsize[axis] : undefined;
+    return typeof wanted === 'number' && Number.isFinite(wanted) ? wanted : 0;
+  });
+  const follows = [0, 1, 2].map((axis) => (isList(auto) ? isTrue(auto[axis]) : auto === true));
   if (child.dimension === undefined) return child;
   return run.shapes.made(
     {

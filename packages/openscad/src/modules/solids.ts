@@ -4,7 +4,14 @@ import type { Geometry, GeometryKernel, Point3 } from '../geometry/kernel.ts';
 import { createTriangleMesh } from '../geometry/meshes.ts';
 import { createHullOfFaces, createPolyhedron } from '../geometry/polyhedra.ts';
 import { ModelFault } from '../language/model-fault.ts';
-import { flagAt, isVector, numberAt, sizesAt, warnOfImpossible } from '../values/read-values.ts';
+import {
+  axesAt,
+  flagAt,
+  isVector,
+  lengthAt,
+  pointNumbers,
+  warnOfImpossible,
+} from '../values/read-values.ts';
 import { isList } from '../values/values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
@@ -14,7 +21,9 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
   cube: {
     parameters: ['size', 'center'],
     make(request) {
-      const size = sizesAt(request, 'size', 3) ?? [1, 1, 1];
+      const { size: given } = request.values;
+      const size =
+        typeof given === 'number' ? [given, given, given] : axesAt(request, 'size', [1, 1, 1]);
       warnOfImpossible(request, size);
       const isCentered = flagAt(request, 'center');
       return request.run.shapes.made(
@@ -44,7 +53,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
   cylinder: {
     parameters: ['h', 'r1', 'r2', 'center', 'r', 'd', 'd1', 'd2'],
     make(request) {
-      const height = numberAt(request, 'h') ?? 1;
+      const height = lengthAt(request, 'h') ?? 1;
       const both = radiusAt(request, 'r', 'd');
       const low = radiusAt(request, 'r1', 'd1') ?? both ?? 1;
       const high = radiusAt(request, 'r2', 'd2') ?? both ?? 1;
@@ -91,8 +100,8 @@ export function radiusAt(
   radius: string,
   diameter: string,
 ): number | undefined {
-  const across = numberAt(request, diameter);
-  return across === undefined ? numberAt(request, radius) : across / 2;
+  const across = lengthAt(request, diameter);
+  return across === undefined ? lengthAt(request, radius) : across / 2;
 }
 
 interface Cylinder {
@@ -143,22 +152,18 @@ function createSphere(kernel: GeometryKernel, radius: number, sides: number) {
 function makePolyhedron(request: ModuleRequest) {
   const { values, warn, run, at } = request;
   const { points } = values;
-  const faces = values['faces'] ?? values['triangles'];
+  const given = values['faces'] ?? values['triangles'];
   if (!isList(points) || !points.every((point) => isVector(point) && point.length === 3)) {
     warn('"points" must be a list of points in space.');
     return undefined;
   }
-  if (!isList(faces) || !faces.every((face) => isVector(face))) {
+  if (!isList(given) || !given.every((face) => isVector(face))) {
     warn('"faces" must be a list of lists of point numbers.');
     return undefined;
   }
-  const stray = faces.flat().find((index) => !(Number(index) in points));
-  if (stray !== undefined) {
-    warn(`A face names the point ${String(stray)}, but there are ${points.length}.`);
-    return undefined;
-  }
+  const faces = given.map((face) => pointNumbers(request, 'A face', face, points.length));
   const parameters = JSON.stringify([points, faces]);
-  const mesh = { points: points as Point3[], faces: faces as number[][] };
+  const mesh = { points: points as Point3[], faces };
   const forHull = run.shapes.made(
     { name: 'polyhedron for a hull', parameters, dimension: 3 },
     (kernel) => solid(createHullOfFaces(kernel, mesh)),
