@@ -464,6 +464,71 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   await revisions.close();
 });
 
+/** The chat works on a branch, which has another text than the project folder. */
+async function openWithBranch() {
+  const project = createProject();
+  const { folder, git, write } = project;
+  git('switch', '--quiet', '--create', 'side');
+  write('part', 'side');
+  git('commit', '--quiet', '--all', '--message=Side');
+  git('switch', '--quiet', 'main');
+  const opened = await open(folder);
+  const chooseBranch = async (branch: string) => {
+    const checkoutId = await opened.revisions.checkoutIdOf(branch);
+    write(`.qiv/chats/${chatId}/chat.json`, JSON.stringify({ checkoutId }));
+  };
+  return { ...project, ...opened, chooseBranch };
+}
+
+test('a switch to a branch on which an agent begins meanwhile is refused', async () => {
+  const { folder, git, revisions, port, admit, chooseBranch } = await openWithBranch();
+  await chooseBranch('side');
+  const key = keyOf('r1');
+  const { gitOperation } = revisions.port;
+  let placed: ReturnType<typeof admit> | undefined;
+  vi.spyOn(revisions.port, 'gitOperation').mockImplementation(async (root) => {
+    const areReplaced = readFileSync(join(folder, 'part'), 'utf8') === 'side';
+    if (areReplaced && !placed) await (placed = admit(key));
+    return gitOperation(root);
+  });
+  await revisions.switchTo({ requestId: 'q', branch: 'side' });
+  const error = 'An agent has begun to work on side. Wait until it is done, or stop it.';
+  await eventually(() => expect(revisions.status.branchVerb).toMatchObject({ error }));
+  expect(git('branch', '--show-current')).toBe('main');
+  expect(readFileSync(join(folder, 'part'), 'utf8')).toBe('1');
+
+  await (await placed!).tools.writeFile('new', 'by the agent');
+  await port.complete({ requestId: 'c', key, cut: true });
+  await port.acknowledge({ requestId: 'd', key });
+  expect(git('show', 'side:new')).toBe('by the agent');
+  await revisions.close();
+});
+
+test('an agent works on the branch of its chat, also where the person leaves that just then', async () => {
+  const { git, revisions, port, admit, chooseBranch } = await openWithBranch();
+  await chooseBranch('main');
+  const key = keyOf('r1');
+  const { listWorktrees, setHead } = revisions.port;
+  let looks = 0; // for the place of the turn, and for whether it is free
+  let placed: ReturnType<typeof admit> | undefined;
+  vi.spyOn(revisions.port, 'setHead').mockImplementation(async (branch) => {
+    vi.spyOn(revisions.port, 'listWorktrees').mockImplementation(async () => {
+      const places = await listWorktrees();
+      looks += 1;
+      return places;
+    });
+    placed = admit(key);
+    await eventually(() => expect(looks).toBeGreaterThan(1));
+    return setHead(branch);
+  });
+  await revisions.switchTo({ requestId: 'q', branch: 'side' });
+  await eventually(() => expect(git('branch', '--show-current')).toBe('side'));
+  expect(await placed).toMatchObject({ branch: 'main', mode: 'candidate' });
+  await port.complete({ requestId: 'c', key, cut: true });
+  await port.acknowledge({ requestId: 'd', key });
+  await revisions.close();
+});
+
 test('an agent works on a branch of another device, and not on one that was deleted here', async () => {
   const { folder, git, write } = createProject();
   git('branch', 'other');
