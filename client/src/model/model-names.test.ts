@@ -14,6 +14,8 @@ test.for([
   ['gear.jscad', 'surely'],
   ['box.build123d.py', 'surely'],
   ['gear.py', 'maybe'],
+  ['board.tsx', 'maybe'],
+  ['board.circuit.tsx', 'surely'],
   ['step', 'no'],
   ['notes.md', 'no'],
   ['bracket.gcode.3mf', 'no'],

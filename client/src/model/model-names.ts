@@ -3,7 +3,7 @@ import { isMetrovaName } from '@zorlen/types';
 import { isPrintProgram } from '../program/names.ts';
 
 /** Scripts with no other ending may be models, or only help them. */
-const scriptExtensions = ['js', 'mjs', 'ts', 'py'];
+const scriptExtensions = ['js', 'mjs', 'ts', 'py', 'tsx', 'jsx'];
 const modelExtensions = modelExtensionsOf(qivPage.bootstrap.runtimeKernelIds);
 const writtenExtensions = modelExtensionsOf(['brep', 'assimp']);
 const sureExtensions = modelExtensions.filter((one) => !scriptExtensions.includes(one));

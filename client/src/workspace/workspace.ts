@@ -224,7 +224,7 @@ export class Workspace {
     if (isSurelyModelName(path)) return true;
     try {
       const files = await this.project.files;
-      return mayExportModel(await files.readFile(path, 'utf8'));
+      return mayExportModel(await files.readFile(path, 'utf8'), path);
     } catch {
       return false; // the editor tells why it can't be read
     }

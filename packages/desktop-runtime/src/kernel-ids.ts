@@ -10,7 +10,7 @@ const kernels = {
   assimp: 'stl obj 3mf glb gltf ply 3ds amf dae fbx lwo off usda usdz wrl'.split(' '),
   replicad: ['replicad.js', 'replicad.ts', 'ts'],
   zoo: ['kcl'],
-  tscircuit: ['circuit.tsx', 'circuit.jsx'],
+  tscircuit: ['circuit.tsx', 'circuit.jsx', 'tsx', 'jsx'],
   plovanite: ['scad'],
 };
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { runsAsModel } from './model-scripts.ts';
+import { drawsCircuit, runsAsModel } from './model-scripts.ts';
 
 test.each([
   ['from build123d import *\nfrom ocp_vscode import show\nshow(Box(1, 2, 3))', true],
@@ -37,4 +37,24 @@ def screw(
   ['print(sum([1, 2]))', false],
 ])('%s runs as a model: %s', (script, isModel) => {
   expect(runsAsModel(script)).toBe(isModel);
+});
+
+test.each([
+  ['export default () => (\n  <board width="20mm"><led name="D1" /></board>\n);', true],
+  ['export const Lamp = () => <board>{/* no <div> */}</board>; // a lamp', true],
+  [
+    'import { Fragment } from "react"\nconst Lamp = () => <chip name="U1" />\nexport default Lamp',
+    true,
+  ],
+  ['import { Lamp } from "./Lamp";\nexport default () => <Lamp pcbX={5} />;', true],
+  ['export const Pad = () => <chip name="U1" />;', false],
+  ['export default () => <div className="board">Hello</div>;', false],
+  [
+    'import { Viewer } from "@tscircuit/viewer";\nexport default () => <p>\n<Viewer code="<board />" /></p>;',
+    false,
+  ],
+  ['export default function App() { return <Layout><Home /></Layout>; }', false],
+  ['const board: Array<a> = []; export default () => <board />;', true],
+])('%s draws a circuit: %s', (script, isCircuit) => {
+  expect(drawsCircuit(script)).toBe(isCircuit);
 });

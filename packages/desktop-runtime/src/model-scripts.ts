@@ -10,3 +10,21 @@ export function runsAsModel(script: string): boolean {
   const lines = script.replaceAll(longText, '').split(/\r?\n/);
   return lines.some((line) => !onlyHelps.test(line));
 }
+
+const comment = /\/\*[^]*?\*\/|(?<!:)\/\/.*/g;
+const pageElement =
+  /(?<![\w$])<(?:a|article|body|br|button|canvas|div|footer|form|h[1-6]|head|header|html|iframe|img|input|label|li|link|main|nav|ol|p|pre|section|select|span|strong|style|svg|table|textarea|ul|video)[\s/>]/;
+const boardElement = /<(?:board|mountedboard|panel)[\s/>]/;
+const circuitSign =
+  /<(?:subcircuit|chip|resistor|capacitor|inductor|diode|led|transistor|mosfet|crystal|jumper|connector|pinheader|footprint|net|trace)[\s/>]|\b(?:pcb|sch)[XY]=|["'](?:tscircuit|@tscircuit\/[\w-]+|@tsci\/[\w.-]+)["']/;
+
+/**
+ * Whether a script with elements is a circuit to look at: it exports a board, or anything of a circuit as the default.
+ * Web pages and the parts of other circuits are written in such files, too.
+ */
+export function drawsCircuit(script: string): boolean {
+  const code = script.replaceAll(comment, '');
+  if (pageElement.test(code)) return false;
+  if (boardElement.test(code)) return /\bexport\b/.test(code);
+  return circuitSign.test(code) && /\bexport\s+default\b|\bas\s+default\b/.test(code);
+}

@@ -74,6 +74,11 @@ const scripts: readonly (readonly [name: string, kernel: string, source: string]
     `import { part } from './parts/part';
     export const main = () => part();`,
   ],
+  [
+    'board.tsx',
+    'tscircuit',
+    `export default () => <board width="8mm" height="5mm"><led name="D1" footprint="0402" /></board>;`,
+  ],
 ];
 
 /** What the scripts import of their own. */

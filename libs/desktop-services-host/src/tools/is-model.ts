@@ -1,8 +1,8 @@
-import { runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
+import { drawsCircuit, runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
 import { offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import { isMetrovaName } from '@zorlen/types';
 
-const scriptExtensions = ['js', 'mjs', 'ts', 'py'];
+const scriptExtensions = ['js', 'mjs', 'ts', 'py', 'tsx', 'jsx'];
 
 /** Whether a file is a model. Of scripts with no other ending, those are that others would not import by name. */
 export function isModel(path: string, text: string): boolean {
@@ -11,6 +11,7 @@ export function isModel(path: string, text: string): boolean {
   if (offeredModelExtensions.some((one) => !scriptExtensions.includes(one) && endsWith(one))) {
     return true;
   }
+  if (/\.[jt]sx$/.test(name)) return drawsCircuit(text);
   return (
     scriptExtensions.some(endsWith) &&
     !isMetrovaName(path) &&

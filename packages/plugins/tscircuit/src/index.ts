@@ -12,7 +12,7 @@ const glb = 'model/gltf-binary';
 
 const tscircuitKernel = defineKernel({
   id: kernelId,
-  extensions: ['circuit.tsx', 'circuit.jsx'],
+  extensions: ['circuit.tsx', 'circuit.jsx', 'tsx', 'jsx'],
   version: `2+${packages.core.version}`,
   sourceIdentity: 'bundle',
   optionsSchema: kernelOptionsSchema,
