@@ -59,14 +59,28 @@ interface SewnFaces {
   readonly open: readonly TopoDS_Shape[];
 }
 
+/**
+ * Cutting edges where others end takes up to twenty times as long as all else, so it is left to what doesn't close
+ * without.
+ */
 function sewFaces(
   oc: SecondOcctBuild,
   faces: readonly TopoDS_Shape[],
   tolerance: number,
 ): SewnFaces {
-  if (faces.length === 0) return { closed: [], open: [] };
-  const sewing = new oc.BRepBuilderAPI_Sewing(tolerance, true, true, true, false);
-  for (const face of faces) sewing.Add(face);
+  const whole = joinEdges(oc, faces, { tolerance, isCutting: false });
+  const rest = joinEdges(oc, whole.open, { tolerance, isCutting: true });
+  return { closed: [...whole.closed, ...rest.closed], open: rest.open };
+}
+
+function joinEdges(
+  oc: SecondOcctBuild,
+  parts: readonly TopoDS_Shape[],
+  { tolerance, isCutting }: { readonly tolerance: number; readonly isCutting: boolean },
+): SewnFaces {
+  if (parts.length === 0) return { closed: [], open: [] };
+  const sewing = new oc.BRepBuilderAPI_Sewing(tolerance, true, true, isCutting, false);
+  for (const part of parts) sewing.Add(part);
   sewing.Perform(new oc.Message_ProgressRange_1());
   const sewn = sewing.SewedShape();
   const isSingle = sewn.ShapeType() !== oc.TopAbs_ShapeEnum.TopAbs_COMPOUND;
