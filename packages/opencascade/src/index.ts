@@ -44,6 +44,7 @@ export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { IndexedShapeMap, OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';
 export { placementMatrix } from './placement-matrix.ts';
+export { countOpenEdges } from './open-edges.ts';
 export { readStl } from './read-stl.ts';
 export { remakeSeams } from './remake-seams.ts';
 export { adopt, isAdopted, NativeScope, release, type NativeObject } from './scope.ts';
@@ -57,7 +58,12 @@ export {
 } from './booleans/combine-solids.ts';
 export type { BooleanKind } from './booleans/contradictions.ts';
 export { hollowSolid, type HollowRequest, type HollowSolid } from './hollows/hollow-solid.ts';
-export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
+export {
+  createBrokenShapeIssue,
+  createEmptyShapeIssue,
+  createModelWarning,
+  findShapeIssue,
+} from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export { readStep, type StepShapes } from './step/read-step.ts';
 export { withPlainRings } from './step/plain-rings.ts';

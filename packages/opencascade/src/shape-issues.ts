@@ -36,6 +36,11 @@ export function findShapeIssue(
       'is shown without some of its faces, as they could not be divided into triangles. STEP files have them, mesh files do not.',
     );
   }
+  return createBrokenShapeIssue(named);
+}
+
+/** Warns of a shape whose surface isn't closed as it should be. */
+export function createBrokenShapeIssue(named: NamedShape): KernelIssue {
   return createShapeIssue(
     named,
     'is broken: some of its faces miss or cross each other. Look for a fillet that is too large, an outline that is open or crosses itself, or a file with holes.',

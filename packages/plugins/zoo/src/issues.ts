@@ -1,4 +1,5 @@
 import type { KernelIssue } from '@zorlen/types';
+import { kernelId } from './identity.ts';
 import {
   locateRange,
   mapCompilationErrorsToKernelIssues,
@@ -9,6 +10,8 @@ import type { KclError } from './language/errors.ts';
 import { KclWasmError, mapErrorToKclError } from './language/library-failures.ts';
 import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
 import { ENTRY_MODULE, type SourceText } from './language/source-offsets.ts';
+import type { SolidNames } from './topology/solid-names.ts';
+import type { SceneFile } from './wire/engine-connection.ts';
 
 /** What the library found wrong with a model. */
 export async function issuesOfDiagnostics(
@@ -20,6 +23,18 @@ export async function issuesOfDiagnostics(
   const ranges = diagnostics.map(({ sourceRange }) => sourceRange);
   const modules = await readModuleTexts(ranges, entry, filenames, readText);
   return mapCompilationErrorsToKernelIssues(diagnostics, modules);
+}
+
+/** Warns of solids that can't be printed as they are shown. */
+export async function issuesOfBrokenSolids(
+  { brokenSolids = [] }: SceneFile,
+  names: SolidNames,
+): Promise<KernelIssue[]> {
+  if (brokenSolids.length === 0) return [];
+  const { createBrokenShapeIssue } = await import('@zorlen/opencascade');
+  return brokenSolids.map((id) =>
+    createBrokenShapeIssue({ kernelId, name: names.get(id) ?? 'without a name' }),
+  );
 }
 
 /** Why something failed, at the innermost place in the person's own files that led there. */

@@ -23,7 +23,7 @@ import { KclBuildError } from './build-error.ts';
 import type { ZooContext } from './context.ts';
 import { createNoGeometryZooExportResult, exportSolids, nameSolids } from './exports.ts';
 import type { ZooNativeHandle } from './handle.ts';
-import { issuesOfDiagnostics, issuesOfFailure } from './issues.ts';
+import { issuesOfBrokenSolids, issuesOfDiagnostics, issuesOfFailure } from './issues.ts';
 import { discoverKclDependencies } from './language/dependencies.ts';
 import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
 import {
@@ -187,14 +187,15 @@ export async function render(
     const [file] = await kclUtils.exportFromMemory(format, runtime.signal);
     if (!file) return { content: createEmptyGlb() };
     const glb = nameSolids(file.contents, solidNames);
-    if (content?.includeTopology !== true) return { content: glb };
+    const issues = await issuesOfBrokenSolids(file, solidNames);
+    if (content?.includeTopology !== true) return { content: glb, issues };
     const enriched = await enrichZooGltfTopology(glb, {
       names: new Set(solidNames.values()),
       resolveBounds: () => resolveZooNamedSolidBounds(kclUtils, solidNames, runtime.signal),
       onWarnings: (warnings) =>
         runtime.logger.debug('References of the model lead to nothing', { data: warnings }),
     });
-    return { content: enriched };
+    return { content: enriched, issues };
   });
 }
 

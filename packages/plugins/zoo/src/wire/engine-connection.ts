@@ -58,4 +58,6 @@ export type CommandRange = readonly [start: number, end: number, moduleId: numbe
 export interface SceneFile {
   readonly name: string;
   readonly contents: Uint8Array;
+  /** The ids of solids whose triangles leave gaps or look inwards, where the engine tells. */
+  readonly brokenSolids?: readonly string[];
 }

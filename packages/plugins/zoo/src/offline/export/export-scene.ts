@@ -21,8 +21,8 @@ export function exportScene(
   switch (format.type) {
     case 'gltf': {
       const isBinary = format.storage === 'binary';
-      const contents = exportGltf(oc, solids, isBinary, tessellation);
-      return [{ name: isBinary ? 'output.glb' : 'output.gltf', contents }];
+      const name = isBinary ? 'output.glb' : 'output.gltf';
+      return [{ name, ...exportGltf(oc, solids, isBinary, tessellation) }];
     }
     case 'step': {
       const prepared = prepareShapes(oc, solids, coordsTrsf(oc, format.coords), 1);

@@ -13,6 +13,7 @@ import {
 } from '@zorlen/gltf';
 import { placementMatrix } from '@zorlen/opencascade';
 import type { TessellationRequest } from '@zorlen/runtime';
+import type { SceneFile } from '../../wire/engine-connection.ts';
 import type { SurfaceLook } from '../entities.ts';
 import type { ShapeTopology } from '../native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from '../native-types.ts';
@@ -28,7 +29,7 @@ export function exportGltf(
   solids: readonly ExportSolid[],
   isBinary: boolean,
   tessellation?: TessellationRequest,
-): Uint8Array {
+): Pick<SceneFile, 'contents' | 'brokenSolids'> {
   const shown = solids.filter(({ shape }) => !shape.IsNull());
   const tolerances = meshTolerances(oc, shown, 'preview', tessellation);
   // Copies of a solid have its mesh, wherever they are placed.
@@ -47,9 +48,12 @@ export function exportGltf(
     })),
   };
   const topologies = new Map(meshes.map(({ topology }, index) => [index, topology]));
-  return isBinary
-    ? withTopologyInGlb(writeGlb(scene), topologies)
-    : withTopologyInText(writeGltfJson(scene), topologies);
+  return {
+    contents: isBinary
+      ? withTopologyInGlb(writeGlb(scene), topologies)
+      : withTopologyInText(writeGltfJson(scene), topologies),
+    brokenSolids: shown.filter((_, index) => meshes[index]!.isBroken).map(({ id }) => id),
+  };
 }
 
 /** The triangles of each face, then the lines of all edges. */

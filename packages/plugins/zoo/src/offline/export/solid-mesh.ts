@@ -5,9 +5,10 @@ import {
   transformNormalArray,
   transformVertexArray,
 } from '@zorlen/gltf';
-import { exactBoundsOf, type MeshTolerances } from '@zorlen/opencascade';
+import { countOpenEdges, exactBoundsOf, type MeshTolerances } from '@zorlen/opencascade';
 import { helpersFor, type ShapeTopology } from '../native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from '../native-types.ts';
+import { topLevelPieces } from '../pieces.ts';
 
 /** A body in its own frame, in the axes and the unit of glTF. */
 export interface SolidMesh {
@@ -16,6 +17,8 @@ export interface SolidMesh {
   /** The triangles of each face. */
   readonly faces: readonly Uint32Array[];
   readonly isClosed: boolean;
+  /** Whether it is a solid, and its triangles leave gaps or look inwards. */
+  readonly isBroken: boolean;
   /** Tells the true box of a body whose triangles end short of it. */
   readonly boundsExtras: ReturnType<typeof exactBoundsExtras>;
   /** Two points for each segment of its edges. */
@@ -50,15 +53,27 @@ function createMesh(oc: OpenCascadeInstance, shape: Shape, tolerances: MeshToler
   });
   const unplaced = shape.Located(new oc.TopLoc_Location());
   const faces = groups.map(({ start, count }) => indices.subarray(start, start + count));
+  const isClosed = isClosedTriangleMesh([{ positions: vertices, indices }]);
   return {
     positions: transformVertexArray(vertices),
     normals: transformNormalArray(normals),
     faces: faces.filter(({ length }) => length > 0),
-    isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+    isClosed,
+    isBroken: !isClosed && isBrokenSolid(oc, shape, { vertices, triangles: indices }),
     boundsExtras: exactBoundsExtras(exactBoundsOf(oc, unplaced, vertices), {}),
     lines: transformVertexArray(helpers.edges(shape, tolerances).lines),
     topology: withoutFaces(helpers.topology(shape), (index) => faces[index]?.length === 0),
   };
+}
+
+/** Surfaces are open, and solids may touch themselves along a line. */
+function isBrokenSolid(
+  oc: OpenCascadeInstance,
+  shape: Shape,
+  { vertices, triangles }: { vertices: Float32Array; triangles: Uint32Array },
+): boolean {
+  const isSolid = topLevelPieces(oc, shape).every((one) => one.ShapeType() === 'TopAbs_SOLID');
+  return isSolid && (countOpenEdges(vertices, triangles) > 0 || helpersFor(oc).volume(shape) < 0);
 }
 
 /** A face that is too small for a triangle has no place in the file. */
