@@ -7,7 +7,7 @@ import { CodedError } from '@zorlen/core';
 import type { SlicerOptions } from '@zorlen/runtime';
 import { assert, describe, expect, test } from 'vitest';
 import { isPrinted, linesOf, printedVolume, slice, transcode } from './fixtures/sliced.ts';
-import { box, cylinder, glbOf, inverted } from './fixtures/solids.ts';
+import { box, cylinder, glbOf, inverted, prism } from './fixtures/solids.ts';
 import type { TriangleMesh } from './mesh/triangle-model.ts';
 import { parseGcode } from './toolpath/index.ts';
 import { transcodeToProgram } from './transcode.ts';
@@ -206,7 +206,46 @@ describe('the built-in slicer', () => {
     box([0, 0, 0], [size, size, 10]),
     inverted(box([thickness, thickness, 1], [size - thickness, size - thickness, 10])),
   ];
+  const leansFrom = (height: number) =>
+    new RegExp(`^From a height of ${height} mm on a wall leans out too far`);
+  /** Cylinders that are wider by as much with each layer, as a funnel is sliced. */
+  const funnel = (wider: number) =>
+    Array.from({ length: 12 }, (_, at) =>
+      cylinder(8 + at * wider, [1 + at / 5, at === 11 ? 6 : 1.2 + at / 5]),
+    );
+  const leaning = (wider: number) =>
+    Array.from({ length: 12 }, (_, at) => {
+      const top = at === 11 ? 6 : 1.2 + at / 5;
+      return box([0, 0, 1 + at / 5], [15 + at * wider, 15, top]);
+    });
+  const lyingHole = (radius: number) => {
+    const corners = Array.from({ length: 96 }, (_, at) => {
+      const angle = (2 * Math.PI * at) / 96;
+      return [radius * Math.cos(angle), radius * Math.sin(angle)] as const;
+    });
+    const upright = prism(corners, [0, 30]);
+    const positions = upright.positions.map(
+      (_, at) => upright.positions[at - (at % 3) + [2, 0, 1][at % 3]!]! + [0, 20, 15][at % 3]!,
+    );
+    return [box([0, 0, 0], [30, 40, 30]), inverted({ ...upright, positions })];
+  };
+  const holeUnder = (lid: number) => [
+    box([0, 0, 0], [60, 60, 10]),
+    inverted(box([10, 10, 0], [50, 50, 10])),
+    box([30 - lid / 2, 30 - lid / 2, 10], [30 + lid / 2, 30 + lid / 2, 12]),
+  ];
   test.for<[string, TriangleMesh[], RegExp | undefined]>([
+    ['a lid that is as wide as what it covers', holeUnder(60), airAt(10.2)],
+    ['a lid that is smaller', holeUnder(45), airAt(10.2)],
+    ['a steep funnel', [cylinder(8, [0, 1]), ...funnel(0.4)], undefined],
+    ['a flat funnel', [cylinder(8, [0, 1]), ...funnel(0.8)], leansFrom(1.2)],
+    ['a nearly level funnel', [cylinder(8, [0, 1]), ...funnel(1.9)], leansFrom(1.2)],
+    [
+      'a narrow wall that leans out',
+      [box([0, 0, 0], [15, 15, 1]), ...leaning(0.8)],
+      leansFrom(1.2),
+    ],
+    ['a lying hole of 20 mm', lyingHole(10), undefined],
     ['a box with thin walls', hollow(0.4), undefined],
     [
       'a box with walls like paper',

@@ -132,7 +132,7 @@ function packProgram(
 
 function warningsOf(
   model: TriangleModel,
-  { isOpen, leftOutAt, inAirAt, sizeWarning }: SlicedProgram,
+  { isOpen, leftOutAt, inAirAt, leansOutFrom, sizeWarning }: SlicedProgram,
   settings: ReferenceSettings,
 ): KernelIssue[] {
   const warnings: KernelIssue[] = [];
@@ -155,6 +155,11 @@ function warningsOf(
   if (inAirAt !== undefined) {
     warn(
       `At a height of ${height(inAirAt)} something begins in the air, and the built-in slicer makes no supports.`,
+    );
+  }
+  if (leansOutFrom !== undefined) {
+    warn(
+      `From a height of ${height(leansOutFrom)} on a wall leans out too far, and the built-in slicer makes no supports.`,
     );
   }
   return warnings;

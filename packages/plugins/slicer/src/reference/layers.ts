@@ -1,5 +1,5 @@
 import type { TriangleMesh } from '../mesh/triangle-model.ts';
-import { beginsInAir } from './overhangs.ts';
+import { overhangOf } from './overhangs.ts';
 import { grow, intersect, subtract, type Region } from './region.ts';
 import { createSections } from './sections.ts';
 import type { ReferenceSettings } from './settings.ts';
@@ -16,15 +16,20 @@ export interface Layer {
   readonly isLeftOut: boolean;
   /** Some of the layer has nothing below it. */
   readonly beginsInAir: boolean;
+  /** Where a wall begins that leans out too far to be printed, once it has done so for a while. */
+  readonly leansOutFrom: number | undefined;
   /** Tops and bottoms, which are filled whole. */
   readonly solid: Region;
   readonly sparse: Region;
 }
 
-type Shell = Pick<Layer, 'z' | 'height' | 'outline' | 'beginsInAir'> & Walls;
+type Shell = Pick<Layer, 'z' | 'height' | 'outline' | 'beginsInAir' | 'leansOutFrom'> & Walls;
 
 /** Thinner tops show the infill below them. */
 const SOLID_THICKNESS = 0.8;
+
+/** So high, in millimetres, walls may lean out by more than a line in each layer, as at the top of a lying hole. */
+const LEANING_HEIGHT = 1;
 
 /** The mesh stands on the plate. Layers come one at a time, so that others can have a turn between them. */
 export function* cutLayers(
@@ -54,6 +59,8 @@ export function* cutLayers(
   for (; done < shells.length; done += 1) yield complete(done);
 }
 
+const held = { beginsInAir: false, leansOut: false } as const;
+
 function* cutShells(
   mesh: TriangleMesh,
   height: number,
@@ -62,6 +69,7 @@ function* cutShells(
   const { layerHeight, firstLayerHeight } = settings;
   const sectionAt = createSections(mesh);
   let last: Shell | undefined;
+  let leansFrom: number | undefined;
   for (let count = 0; ; count += 1) {
     const z = firstLayerHeight + count * layerHeight;
     const ofLayer = { z, height: count === 0 ? firstLayerHeight : layerHeight };
@@ -69,14 +77,15 @@ function* cutShells(
     if (middle >= height) return;
     const outline = sectionAt(middle);
     const isSame = last !== undefined && isSameRegion(outline, last.outline);
+    const { beginsInAir, leansOut } =
+      isSame || !last ? held : overhangOf(outline, last.outline, settings.lineWidth);
+    const bottom = z - ofLayer.height;
+    leansFrom = leansOut && !beginsInAir ? (leansFrom ?? bottom) : undefined;
+    const isHigh = leansFrom !== undefined && z - leansFrom > LEANING_HEIGHT + 1e-6;
+    const overhang = { beginsInAir, leansOutFrom: isHigh ? leansFrom : undefined };
     last = isSame
-      ? { ...last!, ...ofLayer, beginsInAir: false }
-      : {
-          ...ofLayer,
-          outline,
-          beginsInAir: last !== undefined && beginsInAir(outline, last.outline),
-          ...buildWalls(outline, settings),
-        };
+      ? { ...last!, ...ofLayer, ...overhang }
+      : { ...ofLayer, outline, ...overhang, ...buildWalls(outline, settings) };
     yield last;
   }
 }

@@ -7,12 +7,26 @@ const REACH = 2;
 /** Longer lines sag between their ends, in millimetres. */
 const LONGEST_BRIDGE = 20;
 
-/** Whether lines of a layer have nothing below them that could hold them. */
-export function beginsInAir(outline: Region, below: Region): boolean {
-  return (
-    edgesBeyond(outline, grow(below, REACH)).some((edge) => !isBridge(edge)) ||
-    hasWideCeiling(outline, below)
-  );
+/** Shorter edges, in millimetres, are held by what is beside them. */
+const SHORTEST_WALL = 2;
+
+export interface Overhang {
+  /** Lines of the layer have nothing below them that could hold them. */
+  readonly beginsInAir: boolean;
+  /** A wall lies further out than the one below by more than a line. One such layer prints well, and several don't. */
+  readonly leansOut: boolean;
+}
+
+export function overhangOf(outline: Region, below: Region, lineWidth: number): Overhang {
+  const leaning = edgesBeyond(outline, grow(below, lineWidth));
+  const beginsInAir =
+    (leaning.length > 0 &&
+      edgesBeyond(outline, grow(below, REACH)).some((edge) => !isBridge(edge))) ||
+    hasWideCeiling(outline, below);
+  return {
+    beginsInAir,
+    leansOut: leaning.some((edge) => lengthOf(edge) > SHORTEST_WALL * PER_MM),
+  };
 }
 
 /** The parts of the contours that are outside of the region. */
@@ -36,6 +50,7 @@ function isBridge(edge: Contour): boolean {
 function hasWideCeiling(outline: Region, below: Region): boolean {
   const reach = LONGEST_BRIDGE / 2;
   const least = Math.PI * (reach * PER_MM) ** 2;
-  if (areaOf(outline) - areaOf(below) < least) return false; // spares most layers the work
+  // A layer needn't get larger for that: it may be smaller outside. Most layers are spared the work after it.
+  if (areaOf(subtract(outline, below)) < least) return false;
   return subtract(outline, grow(below, reach)).length > 0;
 }

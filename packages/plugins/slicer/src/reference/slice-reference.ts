@@ -23,6 +23,8 @@ export interface SlicedProgram extends SliceSummary {
   readonly leftOutAt: number | undefined;
   /** That of the first one with something that has nothing below it on which it could be printed. */
   readonly inAirAt: number | undefined;
+  /** Where the first wall begins that leans out too far. */
+  readonly leansOutFrom: number | undefined;
   /** What to look at before printing, where the model is as small as if its unit were wrong. */
   readonly sizeWarning: string | undefined;
 }
@@ -46,6 +48,7 @@ export async function sliceReference(
   let isOnPlate = false;
   let leftOutAt: number | undefined;
   let inAirAt: number | undefined;
+  let leansOutFrom: number | undefined;
   const sizeWarning = warningOfSize(size);
   let lastTurn = performance.now();
   for (const layer of cutLayers(placed, size.height, settings)) {
@@ -65,6 +68,7 @@ export async function sliceReference(
     layerCount += 1;
     if (layer.isLeftOut) leftOutAt ??= layer.z;
     if (layer.beginsInAir) inAirAt ??= layer.z;
+    leansOutFrom ??= layer.leansOutFrom;
     if (performance.now() - lastTurn > TURN_MILLISECONDS) {
       await new Promise((resolve) => setImmediate(resolve));
       signal.throwIfAborted();
@@ -95,7 +99,8 @@ export async function sliceReference(
   ];
   const gcode = new TextEncoder().encode(`${lines.join('\n')}\n`);
   const isOpen = !isClosedMesh(mesh);
-  return { gcode, ...summary, min, max, isOpen, leftOutAt, inAirAt, sizeWarning };
+  const warnings = { isOpen, leftOutAt, inAirAt, leansOutFrom, sizeWarning };
+  return { gcode, ...summary, min, max, ...warnings };
 }
 
 function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh; size: Size } {
