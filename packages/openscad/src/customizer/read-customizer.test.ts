@@ -39,6 +39,9 @@ test.for<[source: string, parameter: object]>([
       },
     },
   ],
+  ['w = +47;', { type: 'number', value: 47 }],
+  ['w = (-(5)); // [1:50]', { value: -5, control: { kind: 'slider', min: 1, max: 50 } }],
+  ['w = ([+1, (2)]);', { value: [1, 2] }],
   ['w = true;', { type: 'bool', value: true, control: { kind: 'checkbox' } }],
   [
     'w = [1.5, -2]; // [0:9]',
@@ -48,6 +51,29 @@ test.for<[source: string, parameter: object]>([
   expect(readCustomizer(source).params).toEqual([
     expect.objectContaining({ name: 'w', ...parameter }),
   ]);
+});
+
+test.for<[source: string, ...shown: (string | undefined)[]]>([
+  ['w = 10; // [5:50]\nmodule m() { w = 3; }\nw = 20;', 'w = 20 slider'],
+  ['w = 10; // [5:50]\n{ w = 20; }\nif (true) { w = 3; } else { w = 4; }', 'w = 20 slider'],
+  ['w = 10;\n/* [Hidden] */\nw = 20; v = 3;', 'w = 20 number'],
+  ['w = 10; // [5:50]\ncube(w) { w = 5; }\nw = "wide"; new = 3;', 'w = wide text'],
+  ['b = 2; w = 10;\nmodule m() {}\nw = 2 * b;', 'b = 2 number'],
+])('the last value of a parameter counts: %s', ([source, ...shown]) => {
+  const { params } = readCustomizer(source);
+  expect(params.map(({ name, value, control }) => `${name} = ${value} ${control.kind}`)).toEqual(
+    shown,
+  );
+});
+
+test.for([
+  ['/* -- [Size] -- */', 'Size'],
+  ['/** [ Tabs ] **/', 'Tabs'],
+  ['/* [Size] [mm] */', 'Size-mm'],
+  ['/* [Size]\n of all */', 'Size'],
+  ['/* Of the lid,\n see [1] */', undefined],
+])('a comment may be a heading: %s', ([comment, group]) => {
+  expect(readCustomizer(`${comment}\na = 1;`).params[0]!.group).toBe(group);
 });
 
 test('parameters are plain values before the first brace, in groups and with the line above them', () => {

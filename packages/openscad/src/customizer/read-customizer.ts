@@ -20,14 +20,23 @@ const LONGEST_VECTOR = 4; // longer lists are data, not settings
 
 /**
  * Finds what a person may set: the variables that are assigned plain values before the first brace. Comments tell more
- * of them: the line above describes one, what follows on its line limits its values, and "[Name]" begins a group.
+ * of them: the line above describes one, what follows on its line limits its values, and "[Name]" begins a group. The
+ * last value counts, also one behind that brace, as it does in the model.
  */
 export function readCustomizer(source: string): CustomizerOutput {
   const { assignments, comments } = readAssignments(source);
   const params = new Map<string, CustomizerParameter>();
-  for (const { name, value, start, end } of assignments) {
-    const group = groupAt(start, comments);
-    if (group === 'Hidden') continue;
+  for (const { name, value, start, end, isSetting } of assignments) {
+    const known = params.get(name);
+    if (value === undefined) {
+      params.delete(name); // the model computes it in the end
+      continue;
+    }
+    const group = isSetting ? groupAt(start, comments) : undefined;
+    if (!isSetting || group === 'Hidden') {
+      if (known) params.set(name, withValue(known, value));
+      continue;
+    }
     const description = descriptionAbove(source, start, comments);
     const hint = comments.find((comment) => !comment.isBlock && isOnLine(source, end, comment));
     params.set(name, {
@@ -42,6 +51,14 @@ export function readCustomizer(source: string): CustomizerOutput {
   return { params: [...params.values()] };
 }
 
+function withValue(
+  { control, ...known }: CustomizerParameter,
+  value: ParameterValue,
+): CustomizerParameter {
+  const type = typeOf(value);
+  return { ...known, type, value, control: type === known.type ? control : readControl('', value) };
+}
+
 function typeOf(value: ParameterValue): CustomizerParameter['type'] {
   if (typeof value === 'object') return 'vector';
   return typeof value === 'boolean' ? 'bool' : typeof value === 'string' ? 'string' : 'number';
@@ -49,9 +66,12 @@ function typeOf(value: ParameterValue): CustomizerParameter['type'] {
 
 interface Assignment {
   readonly name: string;
-  readonly value: ParameterValue;
+  /** Undefined where it is more than a plain value. */
+  readonly value: ParameterValue | undefined;
   readonly start: number;
   readonly end: number;
+  /** It stands before the first brace. */
+  readonly isSetting: boolean;
 }
 
 /** Goes by tokens, so that a fault further on hides no parameter. */
@@ -59,22 +79,27 @@ function readAssignments(source: string): { assignments: Assignment[]; comments:
   const comments: Comment[] = [];
   const assignments: Assignment[] = [];
   const tokens = new Tokenizer(source, (comment) => void comments.push(comment));
+  let isSetting = true;
   try {
     let statement: Token[] = [];
-    for (
-      let token = tokens.next();
-      token.kind !== 'end' && token.text !== '{';
-      token = tokens.next()
-    ) {
+    for (let token = tokens.next(); token.kind !== 'end'; token = tokens.next()) {
       if (statement.length === 0 && /^(?:include|use)$/.test(token.text)) {
         tokens.nextPath(); // no semicolon ends it
         continue;
       }
-      statement.push(token);
-      if (token.text !== ';' || token.kind !== 'symbol') continue;
-      const assignment = readAssignment(statement);
-      if (assignment) assignments.push(assignment);
-      statement = [];
+      const isSymbol = token.kind === 'symbol';
+      if (isSymbol && token.text === '{') {
+        isSetting = false;
+        // What stands in braces by themselves belongs to the model like everything around them.
+        if (statement.length > 0) skipBody(tokens);
+        statement = [];
+      } else if (isSymbol && token.text === ';') {
+        const assignment = readAssignment(statement);
+        if (assignment) assignments.push({ ...assignment, end: token.end, isSetting });
+        statement = [];
+      } else if (!(isSymbol && token.text === '}')) {
+        statement.push(token);
+      }
     }
   } catch {
     // The fault is told when the source is evaluated.
@@ -82,16 +107,27 @@ function readAssignments(source: string): { assignments: Assignment[]; comments:
   return { assignments, comments };
 }
 
-function readAssignment(statement: readonly Token[]): Assignment | undefined {
-  const [name, equals, ...rest] = statement;
+/** Goes on behind the brace that closes the one before. */
+function skipBody(tokens: Tokenizer): void {
+  for (let depth = 1; depth > 0;) {
+    const { kind, text } = tokens.next();
+    if (kind === 'end') return;
+    if (kind === 'symbol' && text === '{') depth += 1;
+    if (kind === 'symbol' && text === '}') depth -= 1;
+  }
+}
+
+function readAssignment(
+  statement: readonly Token[],
+): Pick<Assignment, 'name' | 'value' | 'start'> | undefined {
+  const [name, equals, ...value] = statement;
   if (name?.kind !== 'name' || equals?.text !== '=' || equals.kind !== 'symbol') return undefined;
-  const value = readValue(rest.slice(0, -1));
-  if (value === undefined) return undefined;
-  return { name: name.text, value, start: name.start, end: rest.at(-1)!.end };
+  return { name: name.text, value: readValue(value), start: name.start };
 }
 
 function readValue(tokens: readonly Token[]): ParameterValue | undefined {
   const [first] = tokens;
+  if (isInParentheses(tokens)) return readValue(tokens.slice(1, -1));
   if (tokens.length === 1) {
     if (first!.kind === 'string') return first!.value;
     if (first!.text === 'true' || first!.text === 'false') return first!.text === 'true';
@@ -105,10 +141,17 @@ function readValue(tokens: readonly Token[]): ParameterValue | undefined {
 }
 
 function readNumber(tokens: readonly Token[]): number | undefined {
-  const [first, second] = tokens;
-  if (tokens.length === 1 && first!.kind === 'number') return first!.value;
-  const isNegative = tokens.length === 2 && first!.text === '-';
-  return isNegative && second?.kind === 'number' ? -second.value : undefined;
+  const [first, ...rest] = tokens;
+  if (tokens.length === 1) return first!.kind === 'number' ? first!.value : undefined;
+  if (isInParentheses(tokens)) return readNumber(tokens.slice(1, -1));
+  if (first?.kind !== 'symbol' || !/^[+-]$/.test(first.text)) return undefined;
+  const value = readNumber(rest);
+  return first.text === '-' && value !== undefined ? -value : value;
+}
+
+function isInParentheses(tokens: readonly Token[]): boolean {
+  const [first, last] = [tokens[0], tokens.at(-1)];
+  return first?.kind === 'symbol' && first.text === '(' && last?.text === ')';
 }
 
 function splitAtCommas(tokens: readonly Token[]): Token[][] {
@@ -124,9 +167,16 @@ function splitAtCommas(tokens: readonly Token[]): Token[][] {
 function groupAt(offset: number, comments: readonly Comment[]): string | undefined {
   const heading = comments
     .filter((comment) => comment.isBlock && comment.end <= offset)
-    .map(({ text }) => /^\s*\[([^\]]+)\]/.exec(text)?.[1]?.trim())
+    .map(({ text }) => headingIn(text))
     .findLast((name) => name !== undefined);
   return heading === 'Global' ? undefined : heading;
+}
+
+/** A line may have more around the name, such as "-- [Size] --". Longer comments are texts, unless one begins with it. */
+function headingIn(comment: string): string | undefined {
+  if (comment.includes('\n')) return /^\s*\[([^\]]+)\]/.exec(comment)?.[1]?.trim();
+  const names = Array.from(comment.matchAll(/\[([^\]]+)\]/g), ([, name]) => name!.trim());
+  return names.length > 0 ? names.join('-') : undefined;
 }
 
 function descriptionAbove(

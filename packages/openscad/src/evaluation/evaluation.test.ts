@@ -84,6 +84,16 @@ test('the last assignment of a variable counts, where the first one stands', asy
   expect(lines).toEqual(['2', '5, 7', '7', '3, undef']);
 });
 
+test('a variable that a file sets again below is told, unless the person sets it', async () => {
+  const files = { 'size.scad': 'width = 20; depth = 3;' };
+  const source = 'width = 10;\ninclude <size.scad>\ndepth = 4; echo(width, depth);';
+  const { lines, fault } = await run(source, { files });
+  expect(lines).toEqual(['20, 4']);
+  expect(fault).toBe('"width" gets its value from "size.scad", which is included below.');
+  const given = await run(source, { files, parameters: { width: '30' } });
+  expect(given).toEqual({ lines: ['30, 4'], fault: undefined });
+});
+
 test('parameters take their arguments by name and by place, and their initial values from outside', async () => {
   const { lines } = await run(`
     a = 7;

@@ -26,11 +26,16 @@ export class Block {
     this.names = names;
     this.#run = run;
     const flat = flatten(statements, run);
-    const values = new Map<string, Extract<Statement, { kind: 'assignment' }>>();
+    const values = new Map<string, AssignmentStatement>();
+    const replaced = new Map<string, AssignmentStatement>();
     for (const statement of flat) {
-      if (statement.kind === 'assignment') values.set(statement.name, statement);
-      else define(statement, names, run);
+      if (statement.kind === 'assignment') {
+        const { name } = statement;
+        if (values.has(name)) replaced.set(name, values.get(name)!);
+        values.set(name, statement);
+      } else define(statement, names, run);
     }
+    for (const [name, former] of replaced) warnIfIncluded(former, values.get(name)!, run);
     for (const name of values.keys()) names.add(name);
     this.#assignments = [...values.values()].map(({ name, value }) => ({
       name,
@@ -80,6 +85,17 @@ export class Block {
   make(index: number, scope: Scope): Shape | undefined {
     return this.#makers[index]?.(scope);
   }
+}
+
+type AssignmentStatement = Extract<Statement, { kind: 'assignment' }>;
+
+/** Nobody would look for the value in another file, least of all where a person sets it. */
+function warnIfIncluded(former: AssignmentStatement, last: AssignmentStatement, run: Run): void {
+  const { report, files } = run;
+  const { fileName } = files.placeOf(last.at);
+  if (fileName === undefined || files.placeOf(former.at).fileName !== undefined) return;
+  const message = `"${last.name}" gets its value from "${fileName}", which is included below.`;
+  report.warn(message, former.at);
 }
 
 interface Assignment {

@@ -86,6 +86,32 @@ test('a model is described with its groups, evaluated with values in them, and s
   });
 });
 
+test('what a source says last of a parameter counts, until somebody chooses another value', async () => {
+  const { describe, evaluate, ...kernel } = await start({
+    'a.scad': `width = 10; /* [Rest] */ depth = 1; $fn = 8;
+      module part() { cube([width, depth, height]); }
+      width = 20; height = 5; include <b.scad>
+      part();`,
+    'b.scad': 'depth = 3;',
+  });
+  const described = await describe('a.scad');
+  const defaults = { width: 20, Rest: { depth: 1, $fn: 8 } };
+  expect(described).toMatchObject({ success: true, data: { parameters: { defaults } } });
+  for (const [parameters, volume] of [
+    [defaults, 300],
+    [{ width: 30, Rest: { depth: 2, $fn: 8 } }, 300],
+    [{ width: 10, Rest: { depth: 1, $fn: 8 } }, 150],
+  ] as const) {
+    const handle = await evaluate('a.scad', parameters);
+    expect(handle.stats.volume).toBeCloseTo(volume);
+    expect(handle.parameters).toEqual(parameters);
+    const { files } = await kernel.export('glb', handle);
+    const { accessors = [] } = readGlbJson(files[0]!.bytes);
+    const width = Math.max(...accessors.flatMap(({ max = [] }) => max));
+    expect(width).toBeCloseTo(parameters.width / 1000);
+  }
+});
+
 test('the picture of the evaluation is shown until another resolution or edges are wanted', async () => {
   const { evaluate, render, calls } = await start({
     'a.scad': 'cylinder(r = 5, h = 1);',

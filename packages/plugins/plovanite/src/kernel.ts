@@ -25,7 +25,7 @@ import {
   type KernelLibraryTracer,
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
-import { parseCustomizer } from './customizer.ts';
+import { parseCustomizer, type ParsedCustomizer } from './customizer.ts';
 import { glbDiagonal } from './diagonal.ts';
 import type { PlovaniteEngineBackend, RenderResult } from './engine.ts';
 import type { PlovaniteOptions } from './index.ts';
@@ -107,9 +107,7 @@ async function describe(
 ) {
   const source = await filesystem.readFile(entryPath, 'utf8');
   try {
-    const { defaultParameters, jsonSchema } = parseCustomizer(source, (text) =>
-      backend.parameters(text),
-    );
+    const { defaultParameters, jsonSchema } = readParameters(source, backend);
     const parameters = await createKernelParameterDeclaration(defaultParameters, jsonSchema, {
       id: 'urn:zorlen:plovanite:parameters',
       name: 'PlovaniteParameters',
@@ -118,6 +116,10 @@ async function describe(
   } finally {
     libraryTrace.emitSummary();
   }
+}
+
+function readParameters(source: string, backend: PlovaniteEngineBackend): ParsedCustomizer {
+  return parseCustomizer(source, (text) => backend.parameters(text));
 }
 
 async function evaluate(
@@ -179,11 +181,12 @@ async function renderModel(
 ): Promise<RenderResult> {
   const span = tracer.startSpan(name, { phase, includeEdges });
   try {
+    const { defaultParameters } = readParameters(source, backend);
     const rendered = await backend.renderToGlb(source, {
       entryPath,
       files,
       binaryFiles,
-      parameters: renderParameters(parameters, resolution),
+      parameters: renderParameters(parameters, resolution, defaultParameters),
       includeEdges,
       isPreview,
       checkpoint: checkAbort,

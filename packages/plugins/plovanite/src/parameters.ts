@@ -1,15 +1,29 @@
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
 import type { EngineTessellation } from './tessellation.ts';
 
-/** What the engine sets its variables to, as literals of the language. A model's own resolution goes first. */
+/**
+ * What the engine sets its variables to, as literals of the language. A model's own resolution goes first. Parameters
+ * that are as the source has them at first are left to the source: there, an included file may have the last word.
+ */
 export function renderParameters(
   parameters: JsonObject,
   { segments, angularTolerance, linearTolerance }: Partial<EngineTessellation>,
+  initial: JsonObject = {},
 ): Map<string, string> {
+  const values = literalsOf(parameters);
   const resolution = { $fn: segments, $fa: angularTolerance, $fs: linearTolerance };
-  const set = Object.entries(resolution).filter(([, value]) => value !== undefined);
-  const values = { ...Object.fromEntries(set), ...flattenParameters(parameters) };
-  return new Map(Object.entries(values).map(([name, value]) => [name, toOpenScadLiteral(value)]));
+  for (const [name, value] of Object.entries(resolution)) {
+    if (value !== undefined && !values.has(name)) values.set(name, toOpenScadLiteral(value));
+  }
+  for (const [name, value] of literalsOf(initial)) {
+    if (values.get(name) === value) values.delete(name);
+  }
+  return values;
+}
+
+function literalsOf(parameters: JsonObject): Map<string, string> {
+  const values = Object.entries(flattenParameters(parameters));
+  return new Map(values.map(([name, value]) => [name, toOpenScadLiteral(value)]));
 }
 
 /** The members of a group are variables like all others: only people see them apart. */
