@@ -1,3 +1,4 @@
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import {
   Box,
@@ -5,6 +6,7 @@ import {
   type DrawingView,
   type Edge,
   type Part,
+  Polygon,
   Pos,
   Rot,
   Sphere,
@@ -100,6 +102,31 @@ test.each<[string, () => Part, (readonly [visible: string, hidden: string])[]]>(
   const views = drawingViews(make());
   expect(views.map(({ name }) => name)).toEqual(['front', 'top', 'right']);
   expect(views.map(summaryOf)).toEqual(expected);
+});
+
+test.each(trialSeeds(2, 43))('each wall of steps with rounded edges is a line (%d)', (seed) => {
+  const random = createRandom(seed * 7919);
+  const heights = Array.from({ length: 4 }, () => 8 * (1 + random(6)));
+  const tops = heights.flatMap((height, at): [number, number][] => [
+    [10 * at, height],
+    [10 * at + 10, height],
+  ]);
+  const outline = [[40, 0] as const, [0, 0] as const, ...tops];
+  const steps = Polygon(...outline).extrude(5);
+  const upright = steps.edges().filter((edge) => Math.abs(edge.direction.z) > 0.9);
+  const [front, , right] = drawingViews(steps.fillet(upright, 2));
+  for (const [view, axis] of [
+    [front!, 0],
+    [right!, 1],
+  ] as const) {
+    const places = [...view.visible, ...view.hidden]
+      .filter(({ start, end }) => Math.abs(start.x - end.x) < 1e-6)
+      .map(({ start }) => Math.round(start.x));
+    // Steps of one height have no wall between them.
+    const walls = steps.faces().filter((face) => Math.abs(face.normalAt().toArray()[axis]!) > 0.9);
+    const wanted = new Set(walls.map((face) => Math.round(face.center().toArray()[axis]!)));
+    expect(new Set(places).size).toBe(wanted.size);
+  }
 });
 
 test('views stand beside each other in line, as drawings for workshops have them', () => {

@@ -14,21 +14,35 @@ import { evaluateSurface, normalOfSurface } from '../surfaces/evaluate.ts';
 import { isoCurveOf } from '../surfaces/iso-curve.ts';
 import { add, cross, dot, norm, scaled, unit, type Vector } from '../vectors.ts';
 
+/** The stretches of edges between a face that looks to the viewer and one that doesn't. A face that is seen edge-on doesn't. */
+export function contourEdgesOf(data: BodyData, towardsViewer: Vector): Curve[] {
+  const looksAt = (side: EdgeUse, at: number) => facingOf(towardsViewer, side, at) > 0;
+  return stretchesBetween(data, looksAt, () => true);
+}
+
 /**
- * The stretches of edges between a face that looks to the viewer and one that doesn't. A face that is seen edge-on
- * doesn't. `counts` tells which edges are looked at.
+ * The stretches of edges that a drawing shows between faces that continue each other. A wall that is seen edge-on is a line
+ * there, also between two rounds that both turn away. `counts` tells which edges are looked at.
  */
-export function contourEdgesOf(
+export function drawnContourEdgesOf(
   data: BodyData,
   towardsViewer: Vector,
-  counts: (edge: number) => boolean = () => true,
+  counts: (edge: number) => boolean,
+): Curve[] {
+  return stretchesBetween(data, (side, at) => facingOf(towardsViewer, side, at), counts);
+}
+
+/** The stretches of edges on which the faces beside them differ. */
+function stretchesBetween(
+  data: BodyData,
+  sideAt: (side: EdgeUse, at: number) => unknown,
+  counts: (edge: number) => boolean,
 ): Curve[] {
   return usesOf(data).flatMap((sides, edge) => {
     const { curve } = data.edges[edge]!;
     const [one, other] = sides;
     if (!curve || !one || !other || one.face === other.face || !counts(edge)) return [];
-    const isContour = (at: number) =>
-      looksAt(towardsViewer, one, at) !== looksAt(towardsViewer, other, at);
+    const isContour = (at: number) => sideAt(one, at) !== sideAt(other, at);
     // Close to the pole of a ball it can't be told, so a stretch that comes so near to an end goes on to it.
     const least = 1e-5 * (curve.to - curve.from);
     return stretchesWhere(isContour, curve).flatMap(([from, to]) => {
@@ -39,16 +53,17 @@ export function contourEdgesOf(
   });
 }
 
-/** Whether a face looks to the viewer beside its edge. */
-function looksAt(towardsViewer: Vector, side: EdgeUse, at: number): boolean {
+/** 1 where a face looks to the viewer beside its edge, -1 where it looks away, and 0 where it is seen edge-on. */
+function facingOf(towardsViewer: Vector, side: EdgeUse, at: number): number {
   const facing = dot(normalAt(side, at), towardsViewer);
-  if (Math.abs(facing) > EDGE_ON) return facing > 0;
+  if (Math.abs(facing) > EDGE_ON) return Math.sign(facing);
   // A rounded edge begins square to the view where it meets a wall that is seen edge-on.
   const { face, use } = side;
   const [place, along] = derivativesOn(use.uv, at, 1) as [Vector, Vector];
   const left = scaled(unit([-along[1], along[0], 0]), use.forward ? ASIDE : -ASIDE);
   const normal = normalOfSurface(face.surface, place[0] + left[0], place[1] + left[1]);
-  return dot(normal, towardsViewer) * (face.natural ? 1 : -1) > EDGE_ON;
+  const aside = dot(normal, towardsViewer) * (face.natural ? 1 : -1);
+  return Math.abs(aside) > EDGE_ON ? Math.sign(aside) : 0;
 }
 
 const EDGE_ON = 1e-9;

@@ -10,7 +10,7 @@ import { nurbsFormOf } from '../curves/nurbs-form.ts';
 import { turningBacks } from '../curves/standstill.ts';
 import { type Matrix, movePoint, moveVector } from '../placements.ts';
 import { cross, dot, norm, scaled, subtract, unit, type Vector } from '../vectors.ts';
-import { contourEdgesOf } from './contour.ts';
+import { drawnContourEdgesOf } from './contour.ts';
 import { faceContoursOf } from './face-contours.ts';
 import { SMOOTH } from './rough-view.ts';
 
@@ -48,7 +48,7 @@ export function viewLinesOf(
     return curve && isDrawn ? [curve] : [];
   });
   const contours = [
-    ...contourEdgesOf(data, view.towardsViewer, (edge) => joints[edge] === 'smooth'),
+    ...drawnContourEdgesOf(data, view.towardsViewer, (edge) => joints[edge] === 'smooth'),
     ...faceContoursOf(oc, body, view.towardsViewer),
   ];
   return nearestOfEach(
