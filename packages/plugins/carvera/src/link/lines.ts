@@ -92,12 +92,15 @@ export function parseCarveraStatus(line: string): CarveraStatus | undefined {
   const [current = 0, requested = 0, override = 100] = fields('F');
   const [active = -1, lengthOffset = 0, target] = fields('T');
   const [probeVolts] = fields('W');
-  const [line_, percent, elapsed] = fields('P');
+  const [line_, percent, elapsed, plays] = fields('P');
   const [atc] = fields('A');
   const [levelling] = fields('O');
   const [halt] = fields('H');
   const spindle = spindleIn(fields('S'));
-  const isPlaying = line_ !== undefined && percent !== undefined && elapsed !== undefined;
+  // Newer firmware goes on telling how far the last program came, with a 0 behind it. That is also 0 while one is paused,
+  // or was cancelled and still moves.
+  const isOver = plays === 0 && state !== 'Pause' && state !== 'Wait';
+  const isTold = line_ !== undefined && percent !== undefined && elapsed !== undefined;
   return {
     state,
     machine,
@@ -110,7 +113,7 @@ export function parseCarveraStatus(line: string): CarveraStatus | undefined {
       ...(target !== undefined && { target }),
     },
     ...(probeVolts !== undefined && { probeVolts }),
-    ...(isPlaying && { playing: { line: line_, percent, elapsed } }),
+    ...(isTold && !isOver && { playing: { line: line_, percent, elapsed } }),
     ...(atc && { atc }),
     ...(levelling !== undefined && { levelling: levelling * scale }),
     ...(halt && { halt }),
@@ -149,7 +152,11 @@ function numbers(value: string): number[] {
 
 const bit = (value: boolean) => (value ? '1' : '0');
 
-export function formatCarveraStatus(status: CarveraStatus): string {
+/** As the mill writes it. `last` is how far the program came that was played last. */
+export function formatCarveraStatus(
+  status: CarveraStatus,
+  last: CarveraStatus['playing'] = status.playing,
+): string {
   const { state, machine, work, feed, spindle, tool, playing, model } = status;
   const { probeVolts, atc, levelling, halt } = status;
   const position = (at: Position) =>
@@ -163,7 +170,8 @@ export function formatCarveraStatus(status: CarveraStatus): string {
       `S:${spindle.current},${spindle.target},${spindle.override},${bit(spindle.vacuumFollows)},${spindle.temperature.toFixed(1)},0,0,0,0`,
     `T:${tool.active},${tool.lengthOffset.toFixed(3)}`,
     probeVolts !== undefined && `W:${probeVolts.toFixed(2)}`,
-    playing && `P:${playing.line},${playing.percent},${playing.elapsed}`,
+    last &&
+      `P:${last.line},${last.percent},${last.elapsed},${bit(playing !== undefined && !['Pause', 'Wait'].includes(state))}`,
     atc !== undefined && `A:${atc}`,
     levelling !== undefined && `O:${levelling.toFixed(3)}`,
     halt !== undefined && `H:${halt}`,

@@ -28,6 +28,17 @@ export function checksFor(
       remedy: { type: 'action', componentId: 'motion', action: 'motion.step' },
     });
   }
+  const noTool = emptySpindle(mill, program);
+  if (noTool !== undefined) {
+    checks.push({
+      id: 'fitted-tool',
+      label: 'The spindle holds a tool',
+      source: 'observed',
+      state: 'blocked',
+      detail: noTool,
+      remedy: { type: 'action', componentId: 'tools', action: 'tool.change' },
+    });
+  }
   const missing = program.tools.filter((tool) => tool < 0 || tool > rackTools);
   if (missing.length > 0) {
     checks.push({
@@ -59,6 +70,21 @@ export function checksFor(
     });
   }
   return checks;
+}
+
+/** The mill halts where the spindle is to turn with no tool in it, or with the probe. */
+export function emptySpindle(
+  { status }: Pick<CarveraMill, 'status'>,
+  { turned }: Pick<CarveraProgram, 'turned'>,
+): string | undefined {
+  const fitted = status?.tool.active;
+  if (turned.includes('fitted') && fitted !== undefined && fitted < 1) {
+    return fitted === 0
+      ? 'The spindle holds the probe. Change to a tool first.'
+      : 'The spindle holds no tool. Change to one first.';
+  }
+  const isEmptied = turned.some((tool) => tool !== 'fitted' && tool < 1);
+  return isEmptied ? 'The program starts the spindle with no tool in it.' : undefined;
 }
 
 /** A cancelled program leaves the tool in the cut, and the mill still knows its place: nothing else would have it raised. */

@@ -27,6 +27,8 @@ export interface CarveraProgram {
   readonly machineExtents: Extents;
   /** The tools in the order in which they are asked for. */
   readonly tools: readonly number[];
+  /** The tools with which it starts the spindle. "fitted" is the one that is there before it changes any. */
+  readonly turned: readonly (number | 'fitted')[];
   readonly spindleSpeed?: number;
   /** Millimetres a minute. */
   readonly maximumFeed?: number;
@@ -61,6 +63,8 @@ export async function summarizeCarveraProgram(
   const tools = new Set<number>();
   const workOffsets = new Set<string>();
   const uses = new Set<string>();
+  const turned = new Set<number | 'fitted'>();
+  let isLaser = false;
   const stages: CarveraProgram['stages'][number][] = [];
   let fitted: number | undefined;
   let lines = 0;
@@ -105,6 +109,9 @@ export async function summarizeCarveraProgram(
       if (letter !== 'M') continue;
       const used = usedBy.get(value);
       if (used) uses.add(used);
+      if (value === 321 || value === 322) isLaser = value === 321;
+      // With the laser on, it switches that on, and the spindle may be empty.
+      if (value === 3 && !isLaser) turned.add(fitted ?? 'fitted');
       if (value !== 6 || tool === undefined) continue;
       tools.add(tool);
       changes += 1;
@@ -122,6 +129,7 @@ export async function summarizeCarveraProgram(
     stages: [...stages, { tool: fitted, system: path.system, extents: path.takeStage() }],
     machineExtents: path.machine.value,
     tools: [...tools],
+    turned: [...turned],
     ...(spindleSpeed > 0 && { spindleSpeed }),
     ...(maximumFeed > 0 && { maximumFeed }),
     workOffsets: [...workOffsets],

@@ -8,6 +8,7 @@ import type {
 } from '@zorlen/runtime/machines';
 import { decimal, workOffsets } from '@zorlen/runtime/machines/gcode';
 import { carveraCommands, realtime } from '../device-values.ts';
+import { emptySpindle } from '../program/checks.ts';
 import { carveraRealtime } from '../link/frames.ts';
 import { toolChangeSteps, toolPromptOf } from '../report.ts';
 import { admit } from './admission.ts';
@@ -210,7 +211,7 @@ const planners: Readonly<Record<string, Planner>> = {
     };
   },
 
-  'spindle:spindle.set'({ facts, time }, { parameters }) {
+  'spindle:spindle.set'({ facts, status, time }, { parameters }) {
     const {
       on,
       speed = SPINDLE_SPEED,
@@ -219,6 +220,10 @@ const planners: Readonly<Record<string, Planner>> = {
     if (!on) return { lines: [commands.spindleOff] };
     if (facts.timedSpindle) {
       return { code: 'MACHINE_ACTION_BUSY', message: 'The spindle is on a timed run already.' };
+    }
+    const noTool = emptySpindle({ status }, { turned: ['fitted'] });
+    if (noTool !== undefined) {
+      return { code: 'MACHINE_ACTION_PRECONDITION_FAILED', message: noTool };
     }
     return {
       // The mill itself ends it, so that no spindle goes on turning when the link is lost.

@@ -62,6 +62,7 @@ export async function prepareJob(
     providerData: {
       lines,
       beginsSideways: program.beginsSideways,
+      turned: [...program.turned],
       ...(bounds && { bounds }),
       ...(firstTool !== undefined && { firstTool }),
     },

@@ -180,7 +180,9 @@ test('after a cancelled cut, a program that begins sideways waits until the tool
   const room = await openMillRoom();
   await room.home();
   const { controller } = room.simulator;
-  const program = 'G0 X60 Y20\nZ10\nG1 Z-2 F300\nX0 F20\nG0 Z10\nM30';
+  // A cancelled mill still runs the moves that are queued.
+  const row = Array.from({ length: 60 }, (_, at) => `X${59 - at} F60`);
+  const program = ['G0 X60 Y20', 'Z10', 'G1 Z-2 F300', ...row, 'G0 Z10', 'M30'].join('\n');
   const stateOf = async () => {
     const prepared = await room.prepare(program);
     const checks = prepared.status === 'refused' ? [] : prepared.checks;
@@ -203,6 +205,45 @@ test('after a cancelled cut, a program that begins sideways waits until the tool
     await room.use('motion:motion.step', { axis: 'z', distance: 10, feed: 600 });
     await eventually(async () => assert.equal(await stateOf(), 'ready'));
   }
+});
+
+test('no spindle is started with no tool in it, but where the laser takes its place', async () => {
+  const room = await openMillRoom();
+  const { controller } = room.simulator;
+  await room.home();
+  const statusOf = async (program: string) => (await room.prepare(program)).status;
+  const noTool = 'The spindle holds no tool. Change to one first.';
+  const prepared = await room.prepare('M3 S9000\nG0 X-1');
+  assert(prepared.status !== 'refused');
+  assert.equal(prepared.checks.find(({ state }) => state === 'blocked')?.detail, noTool);
+  const byHand = await room.use('spindle:spindle.set', { on: true });
+  assert.equal(byHand.status === 'rejected' && byHand.message, noTool);
+  assert.equal(await statusOf('T1 M6\nM3 S9000'), 'ready');
+  assert.equal(await statusOf('T1 M6\nT0 M6\nM3 S9000'), 'blocked');
+  assert.equal(await statusOf('M321\nM3 S100\nG0 X-1'), 'ready');
+
+  controller.run('M3 S9000'); // as another application would
+  await room.until(({ state }) => state.status === 'alarm');
+  assert.equal(controller.halt, 1);
+});
+
+test('programs run one after the other, and a cancelled one ends its queued moves first', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  for (const operationId of ['one', 'two']) {
+    assert.equal((await room.start(rows(3), operationId)).status, 'accepted');
+    await room.until(({ run }) => run?.runId === `qiv-${operationId}` && run.state === 'completed');
+    await room.until(({ state }) => state.status === 'ready');
+  }
+  await room.start(`G90\n${'G1 X-9 F60\nX-1\n'.repeat(40)}`, 'three');
+  await room.until(({ run }) => run?.progress.counters[0]?.current === 3);
+  await room.use('controller:run.cancel');
+  const { run } = await room.until((report) => report.run?.state === 'finishing');
+  assert.match(run?.stage ?? '', /^Running the queued moves/);
+  assert.ok(controller.queue.length > 1);
+  await room.untilRun('cancelled');
+  assert.equal(controller.queue.length, 0);
 });
 
 test('a stop gets through while a program is sent, and nothing starts after it', async () => {
@@ -255,8 +296,9 @@ test('a stop that the mill doesn’t hear isn’t called done, nor its program c
   };
   const tryByHand = async () => {
     const room = await openMillRoom();
+    const { controller, faults } = room.simulator;
+    controller.tool = 1;
     await room.home();
-    const { faults } = room.simulator;
     await room.use('spindle:spindle.set', { on: true, seconds: 600 });
     await room.until(({ state }) => state.status === 'active');
     faults.isSilent = true;

@@ -1,7 +1,8 @@
 import { fileNameOf } from '@zorlen/core';
 import type { JobStart, MachineReceipt } from '@zorlen/runtime/machines';
 import { carveraCommands } from '../device-values.ts';
-import { toolInTheWay } from '../program/checks.ts';
+import { emptySpindle, toolInTheWay } from '../program/checks.ts';
+import type { CarveraProgram } from '../program/summary.ts';
 import type { PendingStart } from './facts.ts';
 import type { CarveraMill } from './mill.ts';
 import { endProcedure } from './procedures.ts';
@@ -20,11 +21,13 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
   }
   const refusal = refusalNow(mill);
   if (refusal) return refusal;
-  const { beginsSideways = false } = start.providerData as { readonly beginsSideways?: boolean };
-  const inTheWay = toolInTheWay(mill, { beginsSideways }, workOffsetIn(submission));
-  if (inTheWay !== undefined) {
-    return mill.rejected('MACHINE_ACTION_PRECONDITION_FAILED', inTheWay);
-  }
+  const { beginsSideways = false, turned = [] } = start.providerData as Partial<
+    Pick<CarveraProgram, 'beginsSideways' | 'turned'>
+  >;
+  const reason =
+    emptySpindle(mill, { turned }) ??
+    toolInTheWay(mill, { beginsSideways }, workOffsetIn(submission));
+  if (reason !== undefined) return mill.rejected('MACHINE_ACTION_PRECONDITION_FAILED', reason);
 
   const { facts, confirmedStops } = mill;
   const pending = pendingStartOf(mill, start);

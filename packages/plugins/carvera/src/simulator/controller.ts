@@ -42,6 +42,8 @@ interface Player {
   /** Stretches how long the program's tasks take. */
   readonly scale: number;
   suspend: 'none' | 'wait' | 'pause';
+  /** The moves that are queued already still run. */
+  isAborting?: true;
   saved?: Position;
 }
 
@@ -77,6 +79,10 @@ export class SimulatedController {
   clock = 0;
   queue: Task[] = [];
   player: Player | undefined;
+  /** How far the last program came. */
+  lastPlayed: CarveraStatus['playing'];
+  /** The spindle's place is taken by the laser. */
+  isLaser = false;
   readonly buffer: string[] = [];
 
   #running: RunningTask | undefined;
@@ -86,7 +92,7 @@ export class SimulatedController {
   get state(): CarveraState {
     if (this.isSleeping) return 'Sleep';
     if (this.player?.suspend === 'pause') return 'Pause';
-    if (this.player?.suspend === 'wait') return 'Wait';
+    if (this.player?.suspend === 'wait' || this.player?.isAborting) return 'Wait';
     if (this.isWaitingForTool) return 'Tool';
     if (this.halt !== undefined) return 'Alarm';
     if (this.queue[0]?.isHoming) return 'Home';
@@ -101,7 +107,7 @@ export class SimulatedController {
   }
 
   get status(): CarveraStatus {
-    const { player, spindle, tool, position } = this;
+    const { spindle, tool, position, playing } = this;
     const offset = this.offsets.get(this.activeOffset)!;
     const lengthOffset = this.lengthOffsetOf(tool);
     return {
@@ -115,16 +121,20 @@ export class SimulatedController {
       spindle: { ...spindle, override: 100, vacuumFollows: false },
       tool: { active: tool, lengthOffset },
       ...(this.probeVolts !== undefined && { probeVolts: this.probeVolts }),
-      ...(player && {
-        playing: {
-          line: player.line,
-          percent: Math.floor((100 * player.line) / Math.max(1, player.lines.length)),
-          elapsed: Math.floor((this.clock - player.startedAt) / 1000),
-        },
-      }),
+      ...(playing && { playing }),
       ...(this.atc !== undefined && { atc: this.atc }),
       ...(this.halt !== undefined && { halt: this.halt }),
       model: { model: 1, functions: 4, inches: false, absolute: true },
+    };
+  }
+
+  get playing(): CarveraStatus['playing'] {
+    const { player, clock } = this;
+    if (!player) return undefined;
+    return {
+      line: player.line,
+      percent: Math.floor((100 * player.line) / Math.max(1, player.lines.length)),
+      elapsed: Math.floor((clock - player.startedAt) / 1000),
     };
   }
 
@@ -153,7 +163,7 @@ export class SimulatedController {
   clear(): void {
     this.queue = [];
     this.#running = undefined;
-    this.player = undefined;
+    this.#forgetPlayer();
     this.buffer.length = 0;
     this.atc = undefined;
     this.isHeld = false;
@@ -185,6 +195,15 @@ export class SimulatedController {
       scale,
       suspend: 'none',
     };
+  }
+
+  /** Runs what is queued, and then stops the spindle. */
+  cancel(): void {
+    const { player } = this;
+    if (!player) return;
+    player.isAborting = true;
+    player.suspend = 'none';
+    this.buffer.length = 0;
   }
 
   /** A program that plays lets a line wait for its turn. */
@@ -298,7 +317,7 @@ export class SimulatedController {
 
   #feedPlayer(): void {
     const { player, buffer } = this;
-    if (!player || player.suspend !== 'none' || this.#isStill) return;
+    if (!player || player.isAborting || player.suspend !== 'none' || this.#isStill) return;
     if (buffer.length > 0) {
       if (this.queue.length === 0) {
         this.queue.push(...this.#program.execute(buffer.shift()!, 'buffer'));
@@ -335,13 +354,18 @@ export class SimulatedController {
       player.saved = this.position;
     }
     const isDone =
-      player.next >= player.lines.length &&
+      (player.isAborting || player.next >= player.lines.length) &&
       buffer.length === 0 &&
       player.suspend === 'none' &&
       !this.isWaitingForTool;
     if (!isDone) return;
-    this.player = undefined;
+    this.#forgetPlayer();
     this.#stopSpindle();
+  }
+
+  #forgetPlayer(): void {
+    this.lastPlayed = this.playing ?? this.lastPlayed;
+    this.player = undefined;
   }
 
   #stopSpindle(): void {

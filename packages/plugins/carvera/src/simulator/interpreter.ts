@@ -107,7 +107,10 @@ export class InterpretedProgram {
           if (mill.player) mill.player.suspend = 'wait';
         }).map((pause) => ({ ...pause, isPause: true }));
       case 3:
-        return task('spindle', turn(this.#speed));
+        return task('spindle', () => {
+          if (mill.tool < 1 && !mill.isLaser) mill.haltWith(1);
+          else turn(this.#speed)();
+        });
       case 5:
         return task('spindle', turn(0));
       case 6:
@@ -116,6 +119,9 @@ export class InterpretedProgram {
         return flip('air', true);
       case 9:
         return flip('air', false);
+      case 321:
+      case 322:
+        return task('laser', () => void (mill.isLaser = code === 321));
       case 490.2:
         return task('release', () => void (mill.isWaitingForTool = true));
       case 491:

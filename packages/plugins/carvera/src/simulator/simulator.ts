@@ -122,7 +122,10 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
   function onRealtime(character: string): void {
     if (character === realtime.ask) {
       if (stepPerAsk !== undefined) controller.step(stepPerAsk);
-      client?.send(carveraFrameType.status, formatCarveraStatus(reported()));
+      client?.send(
+        carveraFrameType.status,
+        formatCarveraStatus(reported(), controller.playing ?? controller.lastPlayed),
+      );
     } else if (character === realtime.stop) {
       upload = undefined;
       controller.haltWith(1);
@@ -186,10 +189,7 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
       }
       delete player.saved;
     },
-    // What it has planned is forgotten as well, so the tool stays in the cut.
-    [carveraCommands.cancel]() {
-      if (controller.player) controller.clear();
-    },
+    [carveraCommands.cancel]: () => controller.cancel(),
     [carveraCommands.pairProbe]() {
       if (!faults.failPairing) controller.probeVolts = 3.7;
       say(faults.failPairing ? 'PAIR FAIL' : 'PAIR SUCCESS');
