@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { readGlbJson } from '@zorlen/gltf';
 import { expect, test } from 'vitest';
 import { startDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
@@ -21,6 +22,11 @@ const scripts: readonly (readonly [name: string, kernel: string, source: string]
     'replicad',
     `import { makeCylinder } from 'replicad';
     export default () => makeCylinder(4, 9);`,
+  ],
+  [
+    'sign.js',
+    'replicad',
+    `const main = ({ drawText }) => drawText('Qiv').sketchOnPlane().extrude(2);`,
   ],
   [
     'gear.js',
@@ -116,6 +122,33 @@ test('a published script is built by its own kernel, under its own name', async 
       success: false,
       issues: [{ message: expect.stringMatching(/ is not defined. It belongs to JSCAD 1\. /) }],
     });
+  }
+});
+
+test('each replicad model has its own letters', async () => {
+  const text = (before: string) => `import { drawText, loadFont } from 'replicad'; ${before}
+    export const defaultParams = { size: 10 };
+    export default ({ size }) => drawText('I', { fontSize: size }).sketchOnPlane().extrude(1);`;
+  const wide = new URL('../../plugins/replicad/src/library/fixtures/wide.ttf', import.meta.url);
+  const client = await startDesktopRuntime({
+    'wide.ttf': readFileSync(wide),
+    'own.ts': text(`import font from './wide.ttf'; await loadFont(font);`),
+    'none.ts': text(''),
+  });
+  for (const [path, size, width] of [
+    ['own.ts', 10, 3],
+    ['none.ts', 10, 0.67],
+    ['own.ts', 20, 6],
+    ['none.ts', 20, 1.34],
+    ['own.ts', 10, 3],
+  ] as const) {
+    const document = client.open({ source: { path }, parameters: { size } });
+    const model = await document.export('glb');
+    document.close();
+    const scene = readGlbJson(model.success ? model.files[0]!.bytes : new Uint8Array());
+    const { POSITION } = scene.meshes![0]!.primitives[0]!.attributes;
+    const { min, max } = scene.accessors![POSITION!]!;
+    expect([path, (max![0]! - min![0]!) * 1000]).toEqual([path, expect.closeTo(width, 2)]);
   }
 });
 

@@ -16,20 +16,23 @@ export interface DescribingKernel extends Pick<OcErrorContext, 'applySecondarySo
   /** Frees what models make. */
   readonly scope: NativeScope;
   readonly parameters: DeclarationIdentity;
+  /** Whether the module has made anything else that is gone by the time of the first build. */
+  readonly isSpent?: () => boolean;
 }
 
 /** The `describe` of a kernel whose models are scripts that call OpenCascade. */
 export function describeOcctModel(
   source: ModelSource,
   runtime: KernelRuntime,
-  { oc, scope, parameters, ...hooks }: DescribingKernel,
+  { oc, scope, parameters, isSpent, ...hooks }: DescribingKernel,
 ) {
   return scope.run(() =>
     describeModelModule(
       source,
       runtime,
       (exports) => {
-        if (scope.hasObjects) retireModule(exports); // they are freed when this ends
+        // What it has made is freed when this ends.
+        if (scope.hasObjects || isSpent?.()) retireModule(exports);
         return declareDefaultParameters(extractDefaultParameters(exports), parameters);
       },
       (error, model) => formatOcRuntimeError(error, oc, { ...errorContextOf(model), ...hooks }),

@@ -15,6 +15,7 @@ import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import type { MeasuredSolids } from './interfaces/face-queries.ts';
 import { resolveEntryInterfaces } from './interfaces/resolve.ts';
+import { forgetFonts, hasLoadedFonts } from './library/fonts.ts';
 import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
@@ -25,10 +26,12 @@ export function describe(
   runtime: KernelRuntime,
   { epochs, openCascade, librarySources }: ReplicadContext,
 ) {
+  forgetFonts();
   return describeOcctModel({ kernelId, entryPath }, runtime, {
     oc: openCascade,
     scope: epochs,
     parameters: { id: 'urn:zorlen:replicad:parameters', name: 'ReplicadParameters' },
+    isSpent: hasLoadedFonts,
     ...librarySources,
   });
 }
@@ -51,6 +54,7 @@ async function buildModel(
   context: ReplicadContext,
 ): Promise<ModelBuild> {
   const { openCascade, librarySources } = context;
+  forgetFonts();
   const model = await loadModelModule({ kernelId, entryPath }, runtime);
   if (!model.success) throw new ReplicadBuildError(model.issues);
   const { exports, code } = model.data;

@@ -1,21 +1,57 @@
+import { readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import { messageOf, sha256Hex } from '@zorlen/core';
 import type { ReplicadLibrary } from './replicad-library.ts';
 
 const HINT =
   'Put one into the project, import it, as in "import font from \'./font.ttf\'", and call "await loadFont(font)".';
 
+/** That of the library's own workbench, so that texts have the same size as there. Its licence lies beside this file. */
+const workbenchFont = 'typeface-hk-grotesk/files/HKGrotesk-Regular.woff';
+
+/** What the running model has loaded, by family: where the library keeps it. */
+const loaded = new Map<string, string>();
+
+/** The next model has its own fonts, and texts without any are in that of the workbench. */
+export function forgetFonts(): void {
+  loaded.clear();
+}
+
+/** Whether the running model has loaded a font so far. */
+export function hasLoadedFonts(): boolean {
+  return loaded.size > 0;
+}
+
 /**
- * Lets models load fonts as they import them, and another one after an edit: the library takes no bytes, and keeps the
- * first font of a family as long as the process lives. Where no font is loaded, texts tell how to get one.
+ * Lets models load fonts as they import them, and each have its own: the library takes no bytes, and keeps the fonts of
+ * a process by family. Here it keeps each font once, by its content, since texts are known again by their font.
  */
 export function createFontFunctions(library: ReplicadLibrary) {
-  const { getFont, loadFont } = library;
-  const sources = new Map<string, string>(); // by family
+  /** Gives nothing for a family that isn't loaded, except for the default one. */
+  const findFont = (family: string): string | undefined => {
+    const source = loaded.get(family);
+    if (source !== undefined || family !== 'default') return source;
+    if (!library.getFont(workbenchFont)) {
+      const { buffer } = new Uint8Array(
+        readFileSync(fileURLToPath(import.meta.resolve(workbenchFont))),
+      );
+      void library.loadFont(buffer, workbenchFont); // bytes are read before this returns
+    }
+    return workbenchFont;
+  };
 
-  const needFont = <Args extends unknown[], Text>(draw: (...args: Args) => Text) =>
-    function drawWithFont(...args: Args): Text {
-      if (getFont()) return draw(...args);
-      throw new Error(`A text needs a font. ${HINT}`);
+  const inItsFont = <
+    Config extends { fontFamily?: string | undefined },
+    Rest extends unknown[],
+    Text,
+  >(
+    draw: (text: string, config?: Config, ...rest: Rest) => Text,
+  ) =>
+    function drawInFont(text: string, config?: Config, ...rest: Rest): Text {
+      const family = config?.fontFamily ?? 'default';
+      const font = findFont(family);
+      if (!font) console.warn(`The font "${family}" isn't loaded: the text is in another one.`);
+      return draw(text, { ...config!, fontFamily: font ?? findFont('default') }, ...rest);
     };
 
   return {
@@ -23,20 +59,25 @@ export function createFontFunctions(library: ReplicadLibrary) {
       const file = typeof font === 'string' ? font : new Uint8Array(font);
       const isAddress = typeof file === 'string';
       const source = isAddress ? file : sha256Hex(file);
-      if (sources.get(family) === source && !(isAddress && force)) return getFont(family);
       try {
-        const loaded = await loadFont(isAddress ? file : file.buffer, family, true);
-        sources.set(family, source);
-        return loaded;
+        if (!library.getFont(source) || (isAddress && force)) {
+          await library.loadFont(isAddress ? file : file.buffer, source, true);
+        }
       } catch (error) {
         const place = isAddress ? ` from "${file}"` : '';
         throw new Error(`No font can be read${place}: ${messageOf(error)}. ${HINT}`, {
           cause: error,
         });
       }
+      loaded.set(family, source);
+      return library.getFont(source)!;
     },
-    drawText: needFont(library.drawText),
-    sketchText: needFont(library.sketchText),
-    textBlueprints: needFont(library.textBlueprints),
+    getFont(family = 'default') {
+      const source = findFont(family);
+      return source === undefined ? undefined : library.getFont(source);
+    },
+    drawText: inItsFont(library.drawText),
+    sketchText: inItsFont(library.sketchText),
+    textBlueprints: inItsFont(library.textBlueprints),
   };
 }

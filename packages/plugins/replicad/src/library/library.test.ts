@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
 import type { Drawing, FilletRadius, Shape3D } from 'replicad';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { forgetFonts } from './fonts.ts';
 import { loadReplicadLibrary } from './load-library.ts';
 import { createClassRules, functionRules } from './operations.ts';
 
@@ -100,8 +101,10 @@ test('a drawing stays as it was drawn', () => {
   expect(circle.boundingBox.width).toBeCloseTo(2, 5);
 });
 
-test('a font is loaded as it is imported, and another one takes its place', async () => {
-  expect(() => library.drawText('I')).toThrow('A text needs a font.');
+test('a text is in the font of the workbench until the model has loaded another', async () => {
+  const heightOf = (family?: string) =>
+    library.drawText('I', { fontSize: 100, fontFamily: family! }).boundingBox.height; // capitals are 69 % of it
+  expect(heightOf()).toBeCloseTo(69, 1);
   const write = async (fileName: string) => {
     const file = readFileSync(new URL(`./fixtures/${fileName}`, import.meta.url));
     const font = await library.loadFont(file as never);
@@ -111,6 +114,13 @@ test('a font is loaded as it is imported, and another one takes its place', asyn
   expect(thin.width).toBe(1);
   expect((await write('thin.ttf')).font).toBe(thin.font); // by which texts are known
   expect((await write('wide.ttf')).width).toBe(3);
+  expect(library.getFont('bold')).toBeUndefined();
+  const warn = vi.spyOn(console, 'warn').mockReturnValueOnce();
+  expect(heightOf('bold')).toBe(heightOf());
+  expect(warn).toHaveBeenCalledWith(`The font "bold" isn't loaded: the text is in another one.`);
+  warn.mockRestore();
+  forgetFonts();
+  expect(heightOf()).toBeCloseTo(69, 1);
   await expect(library.loadFont('./wide.ttf')).rejects.toThrow(
     /^No font can be read from "\.\/wide\.ttf": .*import font from/,
   );
