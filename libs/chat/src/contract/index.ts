@@ -54,3 +54,4 @@ export {
   type TestSummary,
 } from './test-results.ts';
 export { normalizeToolInput } from './tool-input.ts';
+export { readWrittenInput } from './written-input.ts';

@@ -17,7 +17,8 @@ test('offers the tools that the choice and the model allow, with JSON Schemas', 
 });
 
 test('schemas hold nothing that providers stumble over', () => {
-  const text = JSON.stringify(getProviderFacingToolInputSchemas({ testingEnabled: true }));
+  const tools = getProviderFacingToolInputSchemas({ testingEnabled: true });
+  const text = JSON.stringify(tools.map(({ schema }) => schema));
   for (const keyword of ['oneOf', 'readOnly', '$ref', 'propertyNames', 'prefixItems', 'const']) {
     expect(text).not.toContain(`"${keyword}":`);
   }

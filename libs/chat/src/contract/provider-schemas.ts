@@ -6,8 +6,10 @@ import { agentTools, toolNames, type ToolName } from './agent-tools.ts';
 export interface ProviderFacingTool extends Pick<AgentTool, 'description' | 'execution'> {
   readonly toolName: ToolName;
   readonly toolPartType: `tool-${ToolName}`;
-  /** JSON Schema. */
+  /** JSON Schema, as providers take it. */
   readonly schema: JsonObject;
+  /** JSON Schema of all that the tool itself takes. Calls are held against it. */
+  readonly takenInput: JsonObject;
 }
 
 export interface ProviderFacingOptions {
@@ -40,11 +42,19 @@ function providerFacing(tool: AgentTool<ToolName>): ProviderFacingTool {
     toolPartType: `tool-${name}`,
     description,
     execution,
-    schema: schemas.getOrInsertComputed(tool, inputSchemaOf),
+    ...schemas.getOrInsertComputed(tool, (known) => ({
+      schema: inputSchemaOf(known),
+      takenInput: takenInputOf(known),
+    })),
   };
 }
 
-const schemas = new WeakMap<AgentTool, JsonObject>();
+const schemas = new WeakMap<AgentTool, Pick<ProviderFacingTool, 'schema' | 'takenInput'>>();
+
+function takenInputOf({ input }: AgentTool): JsonObject {
+  const { $schema: _, ...schema } = z.toJSONSchema(input, { io: 'input' });
+  return schema as JsonObject;
+}
 
 function inputSchemaOf({ input }: AgentTool): JsonObject {
   const { $schema: _, ...schema } = z.toJSONSchema(input, {
@@ -59,15 +69,14 @@ function inputSchemaOf({ input }: AgentTool): JsonObject {
 
 const LONGEST_TEXT = 1000; // some servers make a grammar of the schema, and refuse to repeat a letter more often
 
-const anyValue = [
+const plainValue = [
   { type: 'string' },
   { type: 'number' },
   { type: 'boolean' },
-  {
-    type: 'array',
-    items: { anyOf: [{ type: 'string' }, { type: 'number' }, { type: 'boolean' }] },
-  },
+  { type: 'object' },
 ];
+const list = (items: readonly object[]) => ({ type: 'array', items: { anyOf: items } });
+const anyValue = [...plainValue, list([...plainValue, list(plainValue)])]; // points come as lists in a list
 
 /** Leaves out what some provider refuses. The tools check their input themselves. */
 function simplify(schema: PlainRecord): void {

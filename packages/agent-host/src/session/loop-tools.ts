@@ -2,6 +2,7 @@ import type { AgentTool as LoopTool, AgentToolResult } from '@earendil-works/pi-
 import type { JsonObject, JsonValue } from '@zorlen/core';
 import {
   normalizeToolInput,
+  readWrittenInput,
   type ToolInvocation,
   type ToolRegistry,
   type ToolResult,
@@ -14,6 +15,8 @@ export interface SessionTool extends ToolDeclaration {
   readonly execution: 'sequential' | 'parallel';
   /** Whether it can work in this turn. Models are told only of those that can. */
   readonly isUsable: boolean;
+  /** JSON Schema of all that the tool takes. Providers are told less in `inputSchema`. */
+  readonly takenInput: JsonObject;
 }
 
 export interface AgentToolsOptions {
@@ -34,10 +37,11 @@ export function createAgentTools(options: AgentToolsOptions): LoopTool[] {
     name: definition.name,
     label: definition.name,
     description: definition.description,
-    parameters: definition.inputSchema,
+    // The loop bends whatever doesn't fit, and would make the word "null" of a text that is missing.
+    parameters: definition.takenInput,
     executionMode: definition.execution,
     // The chat keeps the input in this form, too.
-    prepareArguments: (input) => normalizeToolInput(definition.name, input as JsonValue),
+    prepareArguments: (input) => readToolInput(definition, input as JsonValue),
     execute: (toolCallId, input, signal = new AbortController().signal, onUpdate) => {
       const { runId, chatId, approve } = options;
       return execute(options, {
@@ -52,6 +56,15 @@ export function createAgentTools(options: AgentToolsOptions): LoopTool[] {
       });
     },
   }));
+}
+
+/** Brings the input that a model wrote into the form that the chat, the tool and the person get. */
+export function readToolInput(
+  { name, takenInput }: Pick<SessionTool, 'name' | 'takenInput'>,
+  input: JsonValue,
+  folders?: readonly string[],
+): JsonValue {
+  return normalizeToolInput(name, readWrittenInput(takenInput, input), folders);
 }
 
 async function execute(

@@ -16,12 +16,7 @@ import {
   type Api,
   type Model,
 } from '@earendil-works/pi-ai';
-import {
-  normalizeToolInput,
-  toolNames,
-  type SkillMetadata,
-  type ToolRegistry,
-} from '@zorlen/chat/contract';
+import { toolNames, type SkillMetadata, type ToolRegistry } from '@zorlen/chat/contract';
 import { randomUuid } from '@zorlen/core';
 import { Compaction } from '../context/compaction/compaction.ts';
 import { DocumentSentinels } from '../context/documents.ts';
@@ -53,6 +48,7 @@ import {
   interrupted,
   loopResultOf,
   postponed,
+  readToolInput,
   unofferedResult,
   type SessionTool,
 } from './loop-tools.ts';
@@ -186,7 +182,10 @@ export class AgentSession {
       sentinels: this.#sentinels,
       publish: (event) => this.#publish(event),
       prestartTool: (call) => this.#early.prestartTool(call),
-      readInput: (toolName, input) => normalizeToolInput(toolName, input, options.folders),
+      readInput: (toolName, input) => {
+        const tool = definitions.find(({ name }) => name === toolName);
+        return tool ? readToolInput(tool, input, options.folders) : input;
+      },
     });
     this.#projection = new HistoryProjection({
       record: this.#record,
@@ -472,9 +471,9 @@ export class AgentSession {
     return createInterruptRecoveryMessage({ messages, timestamp: Date.now() });
   }
 
-  /** The loop finds the prompt and the tools in the first message. */
+  /** The loop finds the prompt and its own tools in the first message. */
   #systemMessage(): LoopMessage {
-    const tools = this.#offered.map(({ name, description, inputSchema: parameters }) => {
+    const tools = this.#offered.map(({ name, description, takenInput: parameters }) => {
       return { name, description, parameters };
     });
     return createInitialSystemMessage(this.#systemPrompt, tools)!;

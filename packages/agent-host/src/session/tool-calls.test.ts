@@ -51,6 +51,11 @@ test.each([
     'Invalid arguments',
   ],
   ['arguments that don’t fit', { name: 'read_file', input: { path: 'a' } }, 'targetFile'],
+  [
+    'null in place of a text',
+    { name: 'read_file', input: { targetFile: null } },
+    'targetFile: missing',
+  ],
 ])('the model hears of %s, and no tool runs', async (_, call, told) => {
   let calls = 0;
   const agent = await openAgent({

@@ -4,10 +4,12 @@ import { targetFile } from './paths.ts';
 
 const machineId = z
   .string()
+  .min(1)
   .optional()
   .describe('As list_machines tells it. Without it, the only machine there is.');
 const profileId = z
   .string()
+  .min(1)
   .optional()
   .describe('A saved profile of this type of machine. Without it, the active one.');
 
@@ -72,11 +74,11 @@ export const stopMachineTool = defineTool({
 export const getPrintProfilesInputSchema = z.object({
   machineId,
   profileId,
-  plate: z.string().optional(),
+  plate: z.string().min(1).optional(),
   profiles: z
     .object({
-      printer: z.string().optional(),
-      process: z.string().optional(),
+      printer: z.string().min(1).optional(),
+      process: z.string().min(1).optional(),
       filaments: z.array(z.string()).optional(),
     })
     .optional()
@@ -105,8 +107,12 @@ const job = {
     .min(1)
     .optional()
     .describe('A finished program in the project instead, such as "out/plate.nc".'),
-  plate: z.string().optional().describe('The build plate that the person says is on the printer.'),
-  preset: z.string().optional().describe('The quality, such as "standard" or "fine".'),
+  plate: z
+    .string()
+    .min(1)
+    .optional()
+    .describe('The build plate that the person says is on the printer.'),
+  preset: z.string().min(1).optional().describe('The quality, such as "standard" or "fine".'),
   options: z
     .looseObject({})
     .optional()

@@ -15,10 +15,12 @@ export const screenshotInputSchema = z.object({
     ),
   view: z
     .string()
+    .min(1)
     .optional()
     .describe('The id of a view that evaluate_model lists. Without it, the preferred one.'),
   instance: z
     .string()
+    .min(1)
     .optional()
     .describe('The id of one of the view’s instances, such as a sheet.'),
   options: options.describe('Options of the view.'),
