@@ -87,21 +87,20 @@ function compileChildren({ name, args, at }: Instantiation, names: Names, run: R
       return undefined;
     }
     const inner = call.children.open(call.scope, scope.dynamics, call.scope.call);
-    // Unlike a list of them, one that isn't there is no shape at all: an intersection goes on without it.
-    if (typeof wanted === 'number') return makeChild(call, Math.trunc(wanted), inner);
-    const made =
-      wanted === undefined
-        ? call.children.makeAll(inner)
-        : indicesIn(wanted).flatMap((index) => makeChild(call, index, inner) ?? []);
+    const indices = wanted === undefined ? undefined : indicesIn(wanted);
+    const known = indices?.filter((index) => isThere(call, index));
+    // Where a single one isn't there, an intersection goes on without it.
+    if (typeof wanted === 'number' && known?.length === 0) return undefined;
+    const made = known
+      ? known.flatMap((index) => call.children.make(index, inner) ?? [])
+      : call.children.makeAll(inner);
     return run.shapes.combined('union', keepOneDimension(made, run, at));
   };
 
-  function makeChild({ children }: ModuleCall, index: number, inner: Scope): Shape | undefined {
-    if (index < 0 || index >= children.count) {
-      run.report.warn(`There is no child ${index}: there are ${children.count}.`, at);
-      return undefined;
-    }
-    return children.make(index, inner);
+  function isThere({ children }: ModuleCall, index: number): boolean {
+    if (index >= 0 && index < children.count) return true;
+    run.report.warn(`There is no child ${index}: there are ${children.count}.`, at);
+    return false;
   }
 }
 

@@ -136,6 +136,7 @@ function compileBuiltInCall(
         args.at,
       );
     }
-    return shape;
+    // A part that can't be made is missing where it stands: what is cut from it doesn't take its place.
+    return shape ?? run.shapes.combined('union', []);
   };
 }

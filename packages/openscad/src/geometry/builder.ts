@@ -1,6 +1,7 @@
 import type { CrossSection } from 'manifold-3d';
 import { ModelFault } from '../language/model-fault.ts';
 import { freeGeometry, type GeometryCache } from './cache.ts';
+import { intersectSolids } from './intersect.ts';
 import { outlineOf, placeSolid, solidOf, type Geometry, type GeometryKernel } from './kernel.ts';
 import { placeMesh } from './open-meshes.ts';
 import type { Dimension, MadeShape, Matrix, Shape } from './shapes.ts';
@@ -97,9 +98,13 @@ export class GeometryBuilder {
       : shapes.filter((shape) => shape.dimension !== undefined).map(build);
     const { Manifold, CrossSection } = this.kernel;
     if (children.length === 0) return this.nothing(dimension);
-    return dimension === 2
-      ? { dimension, outline: CrossSection[kind](children.map(outlineOf)) }
-      : { dimension, solid: Manifold[kind](children.map(solidOf)) };
+    if (dimension === 2) return { dimension, outline: CrossSection[kind](children.map(outlineOf)) };
+    const solids = children.map(solidOf);
+    return {
+      dimension,
+      solid:
+        kind === 'intersection' ? intersectSolids(this.kernel, solids) : Manifold[kind](solids),
+    };
   }
 
   place(geometry: Geometry, matrix: Matrix): Geometry {

@@ -14,13 +14,16 @@ import { liesOnBothSides, revolve } from '../geometry/revolve.ts';
 import { createRoof } from '../geometry/roof.ts';
 import type { Dimension, Shape } from '../geometry/shapes.ts';
 import { ModelFault } from '../language/model-fault.ts';
-import { flagAt, lengthAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
+import { flagAt, lengthAt, numberAt, textAt, vectorAt, type Axes } from '../values/read-values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 /** What changes the dimension of its children, or their outline. */
 export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {
   linear_extrude: {
-    parameters: ['height', 'v', 'center', 'convexity', 'twist', 'slices', 'segments', 'scale', 'h'],
+    parameters: [
+      ...['height', 'v', 'scale', 'center', 'twist', 'slices', 'segments'],
+      ...['convexity', 'h'],
+    ],
     make: makeLinearExtrusion,
   },
   rotate_extrude: {
@@ -90,7 +93,8 @@ function childOf({ children, run, warn }: ModuleRequest, dimension: Dimension): 
 function makeLinearExtrusion(request: ModuleRequest): Shape | undefined {
   const child = childOf(request, 2);
   if (child === undefined) return undefined;
-  const direction = vectorAt(request, 'v', [3, 3]) as readonly [number, number, number] | undefined;
+  const isUpright = request.values['v'] === undefined;
+  const direction = isUpright ? undefined : ((vectorAt(request, 'v', [3, 3]) ?? [0, 0, 1]) as Axes);
   const length = lengthAt(request, 'height') ?? lengthAt(request, 'h');
   const along = directionOf(direction, length);
   const isOneScale = typeof request.values['scale'] === 'number';
@@ -122,10 +126,7 @@ function makeLinearExtrusion(request: ModuleRequest): Shape | undefined {
   );
 }
 
-function directionOf(
-  direction: readonly [number, number, number] | undefined,
-  length: number | undefined,
-): readonly [number, number, number] {
+function directionOf(direction: Axes | undefined, length: number | undefined): Axes {
   if (direction === undefined) return [0, 0, length ?? 100];
   if (length === undefined) return direction;
   const factor = length / Math.hypot(...direction);

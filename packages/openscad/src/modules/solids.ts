@@ -68,7 +68,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
         },
         (kernel) =>
           solid(
-            solidUnlessEmpty(kernel, [height, Math.max(low, high), low + 1, high + 1], () =>
+            solidUnlessEmpty(kernel, [height, Math.min(low, high) < 0 ? 0 : low + high], () =>
               createCylinder(kernel, { height, low, high, sides, isCentered }),
             ),
           ),
