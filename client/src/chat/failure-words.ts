@@ -45,7 +45,6 @@ const daysAndTimes = new Intl.DateTimeFormat(undefined, {
 /** Providers have names of their own for failures, and the HTTP status in common. */
 const codesOfStatus: Readonly<Record<number, string>> = {
   401: 'UNAUTHENTICATED',
-  402: 'INSUFFICIENT_CREDIT',
   413: 'REQUEST_TOO_LARGE',
   429: 'RATE_LIMITED',
   500: 'PROVIDER_UNAVAILABLE',

@@ -70,8 +70,12 @@ export class ModelRefusals {
    * Decides what to leave out after a request with this history was refused. Returns how to forget it again, or nothing
    * when the refusal is about something else.
    */
-  learn({ code, status, message }: RunFailure, history: History): (() => void) | undefined {
+  learn(
+    { code, status, message, details }: RunFailure,
+    history: History,
+  ): (() => void) | undefined {
     if (otherRefusals.has(status) || code === 'INSUFFICIENT_CREDIT') return undefined;
+    if (details?.['isForCall'] === true) return undefined;
     const mayBeForFile = requestRefusals.has(status) && !holdsBack.test(message);
     if (!mayBeForFile && !namesFile.test(message)) return undefined;
     const sent = history.filter(

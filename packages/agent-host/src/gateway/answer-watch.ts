@@ -5,6 +5,7 @@ import {
   GatewayModelTransportError,
   lateRefusalError,
   streamFailureError,
+  toldFaultError,
 } from './errors.ts';
 
 const MAX_RELAYED_CHARACTERS = 64 * 1024; // why a stream was ended stands at its end
@@ -92,12 +93,18 @@ export class AnswerWatch {
     }
   }
 
+  /** Whether the stream of chat completions has told its end. */
+  get isDone(): boolean {
+    return /^data: *\[DONE\]/m.test(this.#relayed);
+  }
+
   /** Why the call failed, of which the provider's client tells this. */
   failureOf(message: string): GatewayModelTransportError {
     const known =
       this.#refusal ??
       gatewayFailureFrame(this.#relayed, this.#status) ??
-      lateRefusalError(this.#relayed);
+      lateRefusalError(this.#relayed) ??
+      toldFaultError(this.#relayed);
     if (known) return known;
     const { code } = streamFailureError(message);
     return new GatewayModelTransportError({ code, message, cause: this.#cause });

@@ -8,8 +8,15 @@ import { getOwn, isPlainRecord, sha256Hex, type PlainRecord } from '@zorlen/core
 export function mendChatCompletions() {
   const calls = new CallNumbers();
   let hasThoughtParts = false;
+  let saidWhy = false;
+  let endsWithUsage = false;
   return {
+    /** Whether the answer that was read until now came to its end. Not every server says why it ends. */
+    get isWhole(): boolean {
+      return saidWhy || endsWithUsage;
+    },
     read(chunk: unknown): void {
+      endsWithUsage = isUsageAlone(chunk);
       for (const delta of deltasIn(chunk)) {
         if (Array.isArray(delta.tool_calls)) {
           for (const call of delta.tool_calls.filter(isPlainRecord)) calls.number(call);
@@ -24,6 +31,7 @@ export function mendChatCompletions() {
       for (const choice of choicesIn(chunk)) {
         const end = textOf(choice.finish_reason).toLowerCase();
         choice.finish_reason = getOwn(ends, end) ?? choice.finish_reason;
+        saidWhy ||= Boolean(choice.finish_reason);
       }
     },
     /** Thoughts that came as parts are refused in the other form, in which the client would send them back. */
@@ -96,6 +104,10 @@ const ends: Readonly<Record<string, string>> = {
   max_tokens: 'length',
   model_length: 'length',
 };
+
+function isUsageAlone(chunk: unknown): boolean {
+  return isPlainRecord(chunk) && isPlainRecord(chunk.usage) && choicesIn(chunk).length === 0;
+}
 
 function choicesIn(chunk: unknown): PlainRecord[] {
   const choices = isPlainRecord(chunk) && Array.isArray(chunk.choices) ? chunk.choices : [];

@@ -75,12 +75,21 @@ test.each([
 test.each([
   [402, {}],
   [402, { detail: 'Balance too low' }],
+  [402, { error: { type: 'unknown_error', code: 'invalid_request_error', message: 'No.' } }],
   [429, { error: { type: 'insufficient_quota', message: 'Check your plan.' } }],
   [429, { error: { type: 'requests', code: 'insufficient_quota', message: 'Check your plan.' } }],
 ])('a refusal with the status %i and %j is for missing credit', async (status, body) => {
   expect(await gatewayResponseError(json(status, body))).toMatchObject({
     code: 'INSUFFICIENT_CREDIT',
     status,
+  });
+});
+
+test('the gateway’s own name for a refusal counts, not its status alone', async () => {
+  const paused = json(402, { error: { type: 'SPENDING_PAUSED', message: 'Paused.' } });
+  expect(await gatewayResponseError(paused)).toMatchObject({
+    code: 'UNKNOWN_GATEWAY_ERROR',
+    rawType: 'SPENDING_PAUSED',
   });
 });
 

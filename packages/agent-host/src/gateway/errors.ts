@@ -4,7 +4,13 @@ import type { AssistantMessage } from '@earendil-works/pi-ai';
 import { isContextOverflow } from '@earendil-works/pi-ai/utils/overflow';
 import { CodedError, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { failureAmong } from '../contract/failure-diagnostic.ts';
-import { lacksCredit, refusalInStream, wordsOfRefusal } from './refusal-forms.ts';
+import {
+  faultInStream,
+  isForCall,
+  lacksCredit,
+  refusalInStream,
+  wordsOfRefusal,
+} from './refusal-forms.ts';
 
 /** Codes that the gateway itself names, and those that stand for a plain HTTP status. */
 const gatewayModelErrorCodes = [
@@ -146,6 +152,13 @@ export function lateRefusalError(relayed: string): GatewayModelTransportError | 
   );
 }
 
+/** What went wrong in the server while it answered. It may answer the next time. */
+export function toldFaultError(relayed: string): GatewayModelTransportError | undefined {
+  const message = faultInStream(relayed);
+  if (message === undefined) return undefined;
+  return new GatewayModelTransportError({ code: 'PROVIDER_UNAVAILABLE', message, status: 500 });
+}
+
 const brokenStream =
   /parse|malformed|sse|stream ended|finish_reason|message_stop|content block|in json|json input/i;
 
@@ -200,9 +213,12 @@ function codeOfRefusal(
   type: unknown,
   status: number | undefined,
 ): GatewayModelErrorCode {
-  const isUnpaid = !isGatewayModelErrorCode(type) && lacksCredit(refusal, status);
+  const isUnpaid = !isGatewaysOwn(type) && lacksCredit(refusal, status);
   return isUnpaid ? 'INSUFFICIENT_CREDIT' : gatewayErrorCode(type, status);
 }
+
+/** The gateway writes its names in capitals. What it calls otherwise than a lack of credit is something else. */
+const isGatewaysOwn = (type: unknown) => typeof type === 'string' && /^[A-Z][A-Z_]+$/.test(type);
 
 function failureIn(event: string): PlainRecord | undefined {
   const lines = event.split(/\r?\n/).filter((line) => line.startsWith('data:'));
@@ -222,6 +238,7 @@ function textOf(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
-function detailsOf({ details }: PlainRecord): PlainRecord | undefined {
-  return isPlainRecord(details) ? details : undefined;
+function detailsOf(refusal: PlainRecord): PlainRecord | undefined {
+  const details = isPlainRecord(refusal.details) ? refusal.details : undefined;
+  return isForCall(refusal) ? { ...details, isForCall: true } : details;
 }

@@ -14,7 +14,12 @@ test.each([
   ],
   [
     { providerKind: 'openai', maxTokens: 5 },
-    { api: 'openai-responses', baseUrl: 'https://gateway.example/v1', maxTokens: 5 },
+    {
+      api: 'openai-responses',
+      baseUrl: 'https://gateway.example/v1',
+      maxTokens: 5,
+      compat: { supportsStrictMode: true },
+    },
   ],
   [{ providerKind: 'vertexai' }, { compat: { supportsDeveloperRole: false } }],
   [{ providerKind: 'together' }, { compat: { thinkingFormat: 'openai' } }],
@@ -49,7 +54,7 @@ test.each([
     request: { ...request, providerKind: 'other' },
     transport: { baseUrl },
   });
-  expect(model.compat).toEqual(compat);
+  expect(model.compat).toEqual({ supportsFinishReason: false, ...compat });
 });
 
 test('a request must name a context window, unless the gateway has one for it', () => {

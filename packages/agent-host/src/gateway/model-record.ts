@@ -73,13 +73,15 @@ function wireOf(
     return {
       api: 'openai-responses',
       baseUrl: callsUrl,
-      ...(effortInTranscript && { compat: effortInTranscript }),
+      // Where a tool doesn't say that it isn't strict, models have to fill in every optional field.
+      compat: { supportsStrictMode: true, ...effortInTranscript },
     };
   }
   return {
     api: 'openai-completions',
     baseUrl: callsUrl,
     compat: {
+      supportsFinishReason: false, // some servers don't say why an answer ends; whether it broke off is seen by the end
       ...takenFieldsOf(callsUrl),
       ...(providerKind === 'vertexai' && { supportsDeveloperRole: false }),
       ...(providerKind === 'together' && { thinkingFormat: 'openai' }),

@@ -44,6 +44,17 @@ export function lacksCredit({ type, code }: PlainRecord, status: number | undefi
   return status === 402 || creditWords.has(type) || creditWords.has(code);
 }
 
+/** Some servers check the calls of a model themselves, and refuse the answer. The model may well do better. */
+export function isForCall({ code }: PlainRecord): boolean {
+  return code === 'tool_use_failed';
+}
+
+/** Why a server had to end a stream, told in a line that no client reads. */
+export function faultInStream(text: string): string | undefined {
+  const [, told] = /^error: *([{[].*)$/m.exec(text) ?? [];
+  return told === undefined ? undefined : wordsOfRefusal(told);
+}
+
 /** A refusal within a stream, as if it had come in the place of the stream. */
 export interface LateRefusal {
   readonly status: number;

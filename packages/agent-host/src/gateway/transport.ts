@@ -74,7 +74,12 @@ export async function callModel(call: ModelCall): Promise<ModelAnswer> {
   };
   return {
     model,
-    events: observed(stream, watch, keep, transport.auth?.value),
+    events: observed(stream, {
+      watch,
+      keep,
+      isWhole: () => !mended || mended.isWhole || watch.isDone,
+      secret: transport.auth?.value,
+    }),
     metadataFor: (answer) => {
       const { operationId } = watch;
       const mark = { kind: 'billing-invocation', attemptId, operationId };
@@ -161,11 +166,20 @@ function payloadHook(
 
 async function* observed(
   stream: AssistantMessageEventStream,
-  watch: AnswerWatch,
-  keep: (event: AssistantMessageEvent) => void,
-  secret: string | undefined,
+  {
+    watch,
+    keep,
+    isWhole,
+    secret,
+  }: {
+    readonly watch: AnswerWatch;
+    readonly keep: (event: AssistantMessageEvent) => void;
+    readonly isWhole: () => boolean;
+    readonly secret: string | undefined;
+  },
 ): AsyncGenerator<AssistantMessageEvent> {
-  for await (const event of stream) {
+  for await (const told of stream) {
+    const event = told.type === 'done' && !isWhole() ? brokenOff(told.message) : told;
     keep(event);
     if (event.type === 'error' && event.reason === 'error') {
       const failure = watch.failureOf(event.error.errorMessage ?? '');
@@ -174,6 +188,13 @@ async function* observed(
     }
     yield event;
   }
+}
+
+/** The client takes the end of a connection for the end of the answer. */
+function brokenOff(answer: LoopAnswer): AssistantMessageEvent {
+  answer.stopReason = 'error';
+  answer.errorMessage = 'Stream ended without finish_reason';
+  return { type: 'error', reason: 'error', error: answer };
 }
 
 /** Shorter keys aren't hidden: they are made up for servers that want none, and may be words of the failure. */

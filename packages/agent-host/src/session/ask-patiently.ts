@@ -96,6 +96,7 @@ function causeOf(
 ): ModelWait['cause'] | undefined {
   // An account without credit is refused with the same status, and would wait in vain.
   if (code === 'INSUFFICIENT_CREDIT') return undefined;
+  if (details?.['isForCall'] === true) return 'faulty';
   if (busyStatuses.has(status)) return 'busy';
   if (status !== undefined) {
     return status >= 500 && details?.['isWithinStream'] !== true ? 'faulty' : undefined;

@@ -6,14 +6,16 @@ import type {
 } from '@earendil-works/pi-ai';
 import { randomUuid } from '@zorlen/core';
 import type { CompleteOnce } from '../context/compaction/summarize.ts';
+import { failureAmong } from '../contract/failure-diagnostic.ts';
 import type { LiveEvent, ModelWait, WithoutRun } from '../contract/live-events.ts';
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
 import type { Turn } from '../contract/turn-engine.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
 import { isOnThisComputer, LONGEST_READING } from '../gateway/own-server.ts';
 import { callModel, type ModelAnswer } from '../gateway/transport.ts';
+import { refusedCallText } from './texts/refused-call.ts';
 import { askPatiently, Waits, type WaitOptions } from './ask-patiently.ts';
-import type { ModelCallMiddleware } from './model-call-middleware.ts';
+import type { ModelCallMiddleware, ModelCallRequest } from './model-call-middleware.ts';
 import type { SessionClock, StallBound } from './next-within.ts';
 import type { CallPurpose, PaidCalls } from './paid-calls.ts';
 import { pumpAnswer, type PumpOptions } from './stream-pump.ts';
@@ -44,6 +46,8 @@ export class ModelCalls {
   readonly #bound: StallBound;
   /** Those after answers that broke off in their middle, since the last whole one. */
   #waits = new Waits();
+  /** What the server had against a call in the last answer. */
+  #refusedCall: string | undefined;
 
   constructor(options: ModelCallsOptions) {
     this.#options = options;
@@ -91,7 +95,13 @@ export class ModelCalls {
   /** Waits while the model's server can't answer. */
   readonly askPatiently: ModelCallMiddleware = async (request, next) => {
     const options = { ...this.#waitOptions(this.#options.signal), before: this.#waits };
-    const stream = await askPatiently(() => next(request), { ...options, keepsBeginning: true });
+    const ask = async () => {
+      const stream = await next(withReminder(request, this.#refusedCall));
+      const failure = failureAmong((await stream.result()).diagnostics);
+      this.#refusedCall = failure?.details?.['isForCall'] === true ? failure.message : undefined;
+      return stream;
+    };
+    const stream = await askPatiently(ask, { ...options, keepsBeginning: true });
     if ((await stream.result()).stopReason !== 'error') this.#waits = new Waits();
     return stream;
   };
@@ -144,4 +154,13 @@ export class ModelCalls {
       yield event;
     }
   }
+}
+
+/** Tells the model for this request alone what was wrong with its last answer, of which the chat has no call. */
+function withReminder(request: ModelCallRequest, refusal: string | undefined): ModelCallRequest {
+  if (refusal === undefined) return request;
+  const { context } = request;
+  const content = refusedCallText(refusal);
+  const reminder = { role: 'user', content, timestamp: Date.now() } as const;
+  return { ...request, context: { ...context, messages: [...context.messages, reminder] } };
 }

@@ -10,6 +10,10 @@ interface Row {
   readonly name: string;
   /** What the server answers one after the other. The last one is repeated. */
   readonly answers: readonly Answer[];
+  /** How often the file "new" is written. */
+  readonly writes?: number;
+  /** What the model is told with the second request alone. */
+  readonly tells?: string;
   /** Whether a PDF is attached. */
   readonly pdf?: true;
   readonly ends: object;
@@ -27,7 +31,82 @@ const inStream = (error: object): Answer => {
 };
 const completed = { state: 'completed' };
 
+const piece = (delta: object) =>
+  `data: ${JSON.stringify({ id: 'c', choices: [{ index: 0, delta, finish_reason: null }] })}\n\n`;
+const writes = piece({
+  tool_calls: [
+    {
+      index: 0,
+      id: 'x',
+      function: { name: 'create_file', arguments: '{"targetFile":"new","content":"a"}' },
+    },
+  ],
+});
+const usage = 'data: {"id":"c","choices":[],"usage":{"prompt_tokens":5,"completion_tokens":2}}\n\n';
+const end = 'data: [DONE]\n\n';
+const unfit = 'Tool call validation failed: parameters for tool create_file did not match schema';
+
 const rows: readonly Row[] = [
+  {
+    name: 'a whole answer that ends with its usage',
+    answers: [{ stream: writes + usage + end }, done],
+    writes: 1,
+    ends: completed,
+    requests: 2,
+  },
+  {
+    name: 'a whole answer that doesn’t say why it ends',
+    answers: [{ stream: writes + end }, done],
+    writes: 1,
+    ends: completed,
+    requests: 2,
+  },
+  {
+    name: 'a call that was cut off',
+    answers: [{ stream: writes }, { stream: writes + end }, done],
+    writes: 1,
+    ends: completed,
+    requests: 3,
+    waits: ['broken-off'],
+  },
+  {
+    name: 'a call that the server itself refuses',
+    answers: [
+      inStream({ type: 'invalid_request_error', code: 'tool_use_failed', message: unfit }),
+      { stream: writes + end },
+      done,
+    ],
+    writes: 1,
+    tells: unfit,
+    ends: completed,
+    requests: 3,
+    waits: ['faulty'],
+  },
+  {
+    name: 'a call that the server refuses after some words',
+    answers: [
+      {
+        stream: `${piece({ content: 'I write it.' })}data: ${JSON.stringify({ error: { code: 'tool_use_failed', message: unfit } })}\n\n`,
+      },
+      { stream: writes + end },
+      done,
+    ],
+    writes: 1,
+    tells: unfit,
+    ends: completed,
+    requests: 3,
+    waits: ['faulty'],
+  },
+  {
+    name: 'a fault that is told in a line of its own',
+    answers: [
+      { stream: `${piece({ content: 'I ' })}error: {"message":"Out of memory"}\n\n` },
+      done,
+    ],
+    ends: completed,
+    requests: 2,
+    waits: ['faulty'],
+  },
   {
     name: 'a PDF in Ollama’s words',
     answers: [refusal(400, 'invalid message format'), done],
@@ -145,9 +224,16 @@ const rows: readonly Row[] = [
   },
 ];
 
-test.each(rows)('$name', async ({ answers, pdf, ends, requests, waits = [] }) => {
+test.each(rows)('$name', async ({ answers, pdf, ends, requests, waits = [], ...row }) => {
   const left = [...answers];
+  const written: unknown[] = [];
   const agent = await openAgent({
+    tools: {
+      async invoke({ input }) {
+        written.push(input);
+        return { content: { success: true }, isError: false };
+      },
+    },
     rules: [() => (left.length > 1 ? left.shift() : left[0])],
     providerKind: 'local',
     clock: hurriedClock().clock,
@@ -156,6 +242,13 @@ test.each(rows)('$name', async ({ answers, pdf, ends, requests, waits = [] }) =>
   await agent.say('run', [{ type: 'text', text: 'Go' }, ...(pdf ? [file] : [])]);
   expect(await agent.ended('run')).toMatchObject(ends);
   expect(agent.server.requests).toHaveLength(requests);
+  expect(written).toEqual(
+    Array.from({ length: row.writes ?? 0 }, () => ({ targetFile: 'new', content: 'a' })),
+  );
+  const isTold = agent.server.requests.map(
+    ({ body }) => row.tells !== undefined && JSON.stringify(body).includes(row.tells),
+  );
+  expect(isTold.flatMap((told, index) => (told ? index : []))).toEqual(row.tells ? [1] : []);
   expect(agent.waits.flatMap(({ wait }) => wait?.cause ?? [])).toEqual(waits);
   const isWithout = pdf && ends === completed;
   expect(agent.leftOut).toEqual(

@@ -1,4 +1,4 @@
-import { getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
+import { agentToolNamed, getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 import type { Answer, Rule } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import type { ToolOutputMessage } from '../contract/messages.ts';
@@ -183,4 +183,41 @@ test('people see how far a tool is, whether it began early or in its turn', asyn
     { messageId, contentIndex: 1, toolCallId: 'early', output },
     { messageId, contentIndex: 2, toolCallId: 'later', output },
   ]);
+});
+
+test('a model of OpenAI needn’t fill in every field, and works if it does so all the same', async () => {
+  const digests = { expectedDigest: '' };
+  const calls = [
+    { name: 'read_file', input: { targetFile: 'a', offset: 0, limit: 0 } },
+    {
+      name: 'edit_file',
+      input: { targetFile: 'a', oldString: '1', newString: '2', replaceAll: false, ...digests },
+    },
+    {
+      name: 'grep',
+      input: { pattern: '2', path: '', glob: '', caseSensitive: true, contextLines: 0 },
+    },
+    {
+      name: 'history',
+      input: { action: 'log', branch: '', limit: 0, revision: '', path: '', from: '', to: '' },
+    },
+  ];
+  const taken: string[] = [];
+  const agent = await openAgent({
+    rules: [answers({ calls })],
+    providerKind: 'openai',
+    tools: {
+      async invoke({ toolName, input }) {
+        if (agentToolNamed(toolName)!.input.safeParse(input).success) taken.push(toolName);
+        return { content: { success: true }, isError: false };
+      },
+    },
+  });
+  await agent.say('run', 'Change a');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(taken.toSorted()).toEqual(calls.map(({ name }) => name).toSorted());
+  const { tools } = agent.server.requests[0]!.body;
+  expect(new Set(tools.map(({ strict }: { strict?: boolean }) => strict))).toEqual(
+    new Set([false]),
+  );
 });
