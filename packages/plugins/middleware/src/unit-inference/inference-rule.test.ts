@@ -28,6 +28,7 @@ test.each([
   'degreesOrRadians',
   'widthHeight',
   'radiusAngle',
+  'Edge_Chamfer_Proportion',
 ])('%s says nothing', (name) => {
   expect(inferenceRule(name, 'deg')).toBeUndefined();
 });

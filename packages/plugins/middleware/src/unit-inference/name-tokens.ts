@@ -30,7 +30,7 @@ export const nonGeometricLengthTokens = tokens(
 /** Words that make something else of a length or an angle, or tell another unit than those that are inferred. */
 export const ambiguousTokens = tokens(
   'count divisions id index layers level levels num number samples seed segments steps subdivisions units',
-  'exponent factor fraction mode multiplier pct per percent percentage power ratio resolution scale type',
+  'exponent factor fraction mode multiplier pct per percent percentage power proportion ratio resolution scale type',
   'acceleration duration frequency rate rpm seconds speed time torque velocity',
   'cm feet ft in inch inches m meter meters metre metres micron microns mil mils thou um',
   'degree rad turns', // also the degree of a curve, and a radius
