@@ -101,7 +101,7 @@ function Input({ field, state, draft, about }: InputProps) {
               state={state}
               draft={draft}
               about={about}
-              shown={showNumber(number)}
+              shown={showNumber(number, input)}
               inputMode="decimal"
             />
             {!input.units && <span class="unit">{input.unit && showUnit(input.unit)}</span>}
@@ -109,8 +109,12 @@ function Input({ field, state, draft, about }: InputProps) {
               <select
                 class="unit"
                 aria-label={`Unit of ${caption}`}
-                title="The model doesn’t say which unit this number is in"
-                value={input.unit}
+                title={
+                  state.showsLengthsIn(input.units)
+                    ? 'The unit in which you see and type this length'
+                    : 'The model doesn’t say which unit this number is in'
+                }
+                value={input.inputUnit ?? input.unit}
                 onChange={({ currentTarget }) => void state.chooseUnit(field, currentTarget.value)}
               >
                 {input.units.map((unit) => (

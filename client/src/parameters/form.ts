@@ -15,6 +15,7 @@ import {
 } from '@zorlen/parameters';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { groupInForce } from './groups.ts';
+import { nearestMultiple } from './typed-number.ts';
 
 /** What stands in the form at one place: a field, or several under a caption. */
 export type FormEntry = FormField | FormSection;
@@ -42,10 +43,15 @@ export type FieldInput =
   | { readonly kind: 'tick' | 'text' }
   | {
       readonly kind: 'number';
+      /** The unit in which the model takes the number. */
       readonly unit: string | undefined;
-      /** The units that the number could be in, where the model doesn't say it. */
+      /** The unit in which the number is shown and typed, where that is another one. */
+      readonly inputUnit?: string | undefined;
+      /** What the person can choose from, where the model doesn't say the unit. */
       readonly units?: readonly string[] | undefined;
-      readonly slider?: SliderRange;
+      /** The number is a multiple of it. */
+      readonly step?: number | undefined;
+      readonly slider?: SliderRange | undefined;
     }
   /** What can't be chosen here is still shown. */
   | { readonly kind: 'fixed' };
@@ -61,8 +67,15 @@ export interface SliderRange {
   readonly step: number;
 }
 
-/** Arranges the fields as the values are nested. What the schema doesn't know is left out. */
-export function arrangeForm(manifest: ParameterManifest, record: ParameterRecord): FormEntry[] {
+/**
+ * Arranges the fields as the values are nested. What the schema doesn't know is left out. The input units are those that
+ * the person has chosen, by pointer.
+ */
+export function arrangeForm(
+  manifest: ParameterManifest,
+  record: ParameterRecord,
+  inputUnits: ReadonlyMap<string, string>,
+): FormEntry[] {
   const group = groupInForce(record);
   const root = manifest.legacyProjection;
   const arrange = (schema: PlainRecord, values: object, place: string): FormEntry[] => {
@@ -84,7 +97,8 @@ export function arrangeForm(manifest: ParameterManifest, record: ParameterRecord
       const input = inputFor(itsSchema, () => {
         const field = projectParameterField(manifest, pointer, group);
         const isChosen = getOwn(group.units ?? {}, pointer) !== undefined;
-        return { ...field, isUnitOpen: isChosen || field.inferredFields.includes('unit') };
+        const isUnitOpen = isChosen || field.inferredFields.includes('unit');
+        return { ...field, isUnitOpen, inputUnit: inputUnits.get(pointer) };
       });
       return [{ ...entry, value, input }];
     });
@@ -112,6 +126,7 @@ function textOf(value: unknown): string | undefined {
 interface ProjectedField extends ParameterFieldProjection {
   /** Whether the unit is only a guess, or the person's word. */
   readonly isUnitOpen: boolean;
+  readonly inputUnit: string | undefined;
 }
 
 function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput {
@@ -121,13 +136,22 @@ function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput
   if (type === 'boolean') return { kind: 'tick' };
   if (type === 'string') return { kind: 'text' };
   if (type !== 'number' && type !== 'integer') return { kind: 'fixed' };
-  const { nativeUnit: unit, constraints, isUnitOpen } = project();
+  const { nativeUnit: unit, constraints, isUnitOpen, inputUnit } = project();
   const units = isUnitOpen ? guessedUnits.find((kind) => kind.includes(unit!)) : undefined;
-  const { minimum: min, maximum: max } = constraints;
-  if (typeof min !== 'number' || typeof max !== 'number') return { kind: 'number', unit, units };
-  const step = 10 ** Math.round(Math.log10((max - min) / 100)); // 0.1, 1, 10 and so on
-  const slider = { min, max, step: type === 'integer' ? Math.max(1, step) : step };
-  return { kind: 'number', unit, units, slider };
+  const { minimum: min, maximum: max, multipleOf } = constraints;
+  const ownStep = typeof multipleOf === 'number' ? multipleOf : undefined;
+  const step = ownStep ?? (type === 'integer' ? 1 : undefined);
+  const number = { kind: 'number', unit, inputUnit, units, step } as const;
+  if (typeof min !== 'number' || typeof max !== 'number') return number;
+  if (ownStep)
+    return { ...number, slider: { min: firstMultiple(min, ownStep), max, step: ownStep } };
+  const fineStep = 10 ** Math.round(Math.log10((max - min) / 100)); // 0.1, 1, 10 and so on
+  return { ...number, slider: { min, max, step: Math.max(step ?? 0, fineStep) } };
+}
+
+/** Sliders count their steps from the lower limit, and models count them from 0. */
+function firstMultiple(min: number, step: number): number {
+  return nearestMultiple(min + step * (0.5 - 1e-9), step);
 }
 
 function choicesOf({ enum: values, oneOf }: JsonObject): Choice[] | undefined {

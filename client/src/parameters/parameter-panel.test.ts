@@ -133,3 +133,36 @@ test('saved values are shown as the model gets them, what is typed is in the exp
     `document.querySelector('#parameters .about')?.textContent === 'How thick it is'`,
   );
 });
+
+test('a slider stops where the model takes its number, and lengths can be seen and typed in inches', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(
+    join(folder, 'plate.scad'),
+    `width = 120; // [20:1:300]\nheight = 5; // [0:0.5:10]\ncube([width, 1, height]);`,
+  );
+  await app.click('#files [title="plate.scad"]');
+  const size = (text: string) =>
+    `document.querySelector('.viewer .size')?.textContent.includes('${text} mm')`;
+  await app.until(size('120 × 1 × 5'));
+
+  const change = (selector: string, action: string) =>
+    app.inPage(`{
+      const field = document.querySelector('#parameters ${selector}');
+      field.${action};
+      field.dispatchEvent(new Event('change'));
+    }`);
+  await change('[type=range][aria-label=height]', 'stepUp()');
+  await app.until(size('120 × 1 × 5.5'));
+  await change('[type=text]', `value = '6 in'`);
+  await app.until(size('152 × 1 × 5.5'));
+
+  await change('select.unit', `value = '[in_i]'`);
+  await app.until(`${values}.startsWith('5.984,')`);
+  expect(await app.inPage(size('152 × 1 × 5.5'))).toBe(true);
+  await change('[type=text]', `value = '2'`);
+  await app.until(size('51 × 1 × 5.5'));
+  await change('[type=text]', `value = '0.5'`);
+  await app.until(
+    `document.querySelector('#parameters .problem').textContent === 'In mm: 13 is below the minimum 20.'`,
+  );
+});

@@ -14,7 +14,7 @@ import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
 import { arrangeForm, type FormEntry, type FormField } from './form.ts';
 import { groupInForce } from './groups.ts';
-import { millimetresOf, readNumber } from './typed-number.ts';
+import { convertNumber, nearestMultiple, readNumber, showUnit } from './typed-number.ts';
 
 export interface ParameterStateOptions {
   /** Shows the model with passing values, as while a slider moves. */
@@ -53,6 +53,8 @@ export class ParameterState {
   readonly #options: ParameterStateOptions;
   readonly #manifest = signal<ParameterManifest | undefined>(undefined);
   readonly #record = signal(defaultParameterRecord);
+  /** The units in which the person wants to see and type lengths, where they have chosen them. */
+  readonly #inputUnits = signal<ReadonlyMap<FormField['pointer'], string>>(new Map());
   #isRecordReadable = true;
   /** Operations that take back what the person has changed, the last change at the end. */
   #undos: ParameterOperation[] = [];
@@ -61,7 +63,7 @@ export class ParameterState {
     this.#options = options;
     this.form = computed(() => {
       const manifest = this.#manifest.value;
-      return manifest ? arrangeForm(manifest, this.#record.value) : [];
+      return manifest ? arrangeForm(manifest, this.#record.value, this.#inputUnits.value) : [];
     });
     this.isEmpty = computed(
       () => this.#manifest.value !== undefined && this.form.value.length === 0,
@@ -97,6 +99,7 @@ export class ParameterState {
     this.#record.value = defaultParameterRecord;
     this.#isRecordReadable = true;
     this.drafts.value = new Map();
+    this.#inputUnits.value = new Map();
     this.#undos = [];
   }
 
@@ -117,20 +120,38 @@ export class ParameterState {
 
   /** Puts what was typed into force, or says why it can't be. */
   async submit(field: FormField, text: string): Promise<void> {
-    const { id: kernel } = this.#manifest.value!.source;
-    const edit = readEdit(field, text, { hasMillimetres: kernel !== 'zoo' }); // KCL files choose their unit
+    const edit = readEdit(field, text, { hasMillimetres: this.#hasMillimetres });
     if ('problem' in edit) this.drafts.value = new Map([[field.pointer, { text, ...edit }]]);
-    else await this.#edit({ ...edit, pointer: field.pointer }, text);
+    else await this.#edit({ ...edit, pointer: field.pointer }, text, limitUnitOf(field));
   }
 
   async choose({ pointer }: FormField, value: JsonValue): Promise<void> {
     await this.#edit({ kind: 'native-value', pointer, value });
   }
 
-  /** Says in which unit the model takes the number. */
-  async chooseUnit({ pointer }: FormField, unit: string): Promise<void> {
+  /**
+   * Whether to choose one of the units only changes how the number is shown, since the language has its lengths in
+   * millimetres. Else it says in which unit the model takes the number: it may well have its angles in radians.
+   */
+  showsLengthsIn(units: readonly string[]): boolean {
+    return this.#hasMillimetres && units.includes('mm');
+  }
+
+  async chooseUnit({ pointer, input }: FormField, unit: string): Promise<void> {
+    if (input.kind !== 'number') return;
     const { value: group } = this.activeGroup;
-    await this.#changeAll({ kind: 'source-unit', group, pointer, unit });
+    const isShownOnly = this.showsLengthsIn(input.units ?? []);
+    const modelUnit = isShownOnly ? 'mm' : unit;
+    if (input.unit !== modelUnit) {
+      await this.#changeAll({ kind: 'source-unit', group, pointer, unit: modelUnit });
+    }
+    this.giveUpTyping();
+    if (isShownOnly) this.#inputUnits.value = new Map(this.#inputUnits.value).set(pointer, unit);
+  }
+
+  /** KCL files choose their unit. */
+  get #hasMillimetres(): boolean {
+    return this.#manifest.value?.source.id !== 'zoo';
   }
 
   /** Shows the model with a value for a moment. */
@@ -182,14 +203,15 @@ export class ParameterState {
     if (undo) await this.#changeAll(undo, false);
   }
 
-  async #edit(edit: FieldEdit, text?: string): Promise<void> {
+  async #edit(edit: FieldEdit, text?: string, limitUnit?: string): Promise<void> {
     const { pointer } = edit;
     const { activeGroup: group } = this.#record.value;
     const draft = text === undefined ? {} : { text };
     this.giveUpTyping();
     const change = this.#plan({ ...edit, group });
     if ('problem' in change) {
-      this.drafts.value = new Map([[pointer, { ...draft, ...change }]]);
+      const problem = limitUnit ? `In ${limitUnit}: ${change.problem}` : change.problem;
+      this.drafts.value = new Map([[pointer, { ...draft, problem }]]);
       return;
     }
     const problem = await this.#apply(change);
@@ -277,15 +299,28 @@ function readEdit(
   { hasMillimetres }: { readonly hasMillimetres: boolean },
 ): WithoutPlace<FieldEdit> | { readonly problem: string } {
   if (input.kind !== 'number') return { kind: 'native-value', value: text };
-  const { unit } = input;
-  const typed = readNumber(text, unit ?? '1');
+  const { unit, inputUnit = unit, step } = input;
+  const typed = readNumber(text, inputUnit ?? '1');
   if (!text.trim()) return { problem: 'There has to be a number here.' };
   if (!typed) return { problem: `Qiv can’t read “${text}” as a number.` };
-  if (unit) return { kind: 'unit-value', inputUnit: typed.unit, value: String(typed.value) };
+  const toStep = (value: number) => (step ? nearestMultiple(value, step) : value);
+  if (unit) {
+    const converted = step && typed.unit !== unit ? convertNumber(typed, unit) : undefined;
+    return converted === undefined
+      ? { kind: 'unit-value', inputUnit: typed.unit, value: String(typed.value) }
+      : { kind: 'unit-value', inputUnit: unit, value: String(toStep(converted)) };
+  }
+  if (typed.unit === '1') return { kind: 'native-value', value: typed.value };
   // Many lengths aren't known for lengths by their names.
-  const value = typed.unit === '1' ? typed.value : hasMillimetres && millimetresOf(typed);
-  if (typeof value !== 'number') return { problem: 'This number has no unit.' };
-  return { kind: 'native-value', value };
+  const millimetres = hasMillimetres ? convertNumber(typed, 'mm') : undefined;
+  if (millimetres === undefined) return { problem: 'This number has no unit.' };
+  return { kind: 'native-value', value: toStep(millimetres) };
+}
+
+/** The unit in which the model has its limits, where the person sees another one. */
+function limitUnitOf({ input }: FormField): string | undefined {
+  if (input.kind !== 'number' || !input.unit || !input.inputUnit) return undefined;
+  return input.unit === input.inputUnit ? undefined : showUnit(input.unit);
 }
 
 function problemOf(error: unknown): string {

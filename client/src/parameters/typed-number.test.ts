@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { millimetresOf, readNumber, showNumber, showUnit } from './typed-number.ts';
+import {
+  convertNumber,
+  nearestMultiple,
+  readNumber,
+  showNumber,
+  showUnit,
+} from './typed-number.ts';
 
 test.each([
   ['25', 'mm', { value: 25, unit: 'mm' }],
@@ -33,6 +39,24 @@ test('numbers are shown without the rounding errors of conversions', () => {
 });
 
 test.each([
+  [120, '[in_i]', '4.724'],
+  [152.4, '[in_i]', '6'],
+  [1234.56, 'm', '1.23456'],
+  [0.5, 'cm', '0.05'],
+  [120.123456, 'mm', '120.123456'],
+])('%d mm are shown in %s as %s', (value, inputUnit, written) => {
+  expect(showNumber(value, { unit: 'mm', inputUnit })).toBe(written);
+});
+
+test.each([
+  [152.4, 1, 152],
+  [0.31, 0.1, 0.3],
+  [-5.2, 0.25, -5.25],
+])('the multiple nearest to %d of %d is %d', (value, step, multiple) => {
+  expect(nearestMultiple(value, step)).toBe(multiple);
+});
+
+test.each([
   ['[in_i]', 'in'],
   ['deg', '°'],
   ['mm', 'mm'],
@@ -46,5 +70,5 @@ test.each([
   ['deg', undefined],
   ['kg', undefined],
 ])('2 %s are %j mm', (unit, millimetres) => {
-  expect(millimetresOf({ value: 2, unit })).toBe(millimetres);
+  expect(convertNumber({ value: 2, unit }, 'mm')).toBe(millimetres);
 });

@@ -8,9 +8,24 @@ const numbers = new Intl.NumberFormat(ownLocale, {
   maximumSignificantDigits: 10, // a micrometre of a kilometre, but no errors of conversions
 });
 
-/** Writes a number as people do where this one lives. */
-export function showNumber(value: number): string {
-  return numbers.format(value);
+/**
+ * Writes a number as people do where this one lives. In another unit than its own, a length is told to a hundredth of a
+ * millimetre.
+ */
+export function showNumber(value: number, { unit, inputUnit = unit }: ShownUnits = {}): string {
+  if (unit === undefined || inputUnit === undefined || unit === inputUnit)
+    return numbers.format(value);
+  const converted = convertNumber({ value, unit }, inputUnit);
+  const precision = convertNumber({ value: 0.01, unit: 'mm' }, inputUnit);
+  if (converted === undefined || precision === undefined) return numbers.format(value);
+  return numbers.format(nearestMultiple(converted, 10 ** Math.round(Math.log10(precision))));
+}
+
+interface ShownUnits {
+  /** That of the number. */
+  readonly unit?: string | undefined;
+  /** That in which it is written. */
+  readonly inputUnit?: string | undefined;
 }
 
 /** Writes a unit as people do. */
@@ -46,12 +61,17 @@ export function readNumber(
   return undefined;
 }
 
-/** The millimetres of a length, or nothing for what is none. */
-export function millimetresOf({ value, unit }: TypedNumber): number | undefined {
+/** The number in another unit, or nothing where that one is for something else. */
+export function convertNumber({ value, unit }: TypedNumber, to: string): number | undefined {
   const quantity = createQuantity({ value, unit });
   if (quantity.status !== 'success') return undefined;
-  const converted = convert({ quantity: quantity.value, to: 'mm' });
+  const converted = convert({ quantity: quantity.value, to });
   return converted.status === 'success' ? Number(converted.value.value) : undefined;
+}
+
+export function nearestMultiple(value: number, step: number): number {
+  const multiple = Math.round(value / step) * step;
+  return Number(multiple.toFixed(12)); // 3 * 0.1 is 0.30000000000000004
 }
 
 /** "2 1/2 in" is read as "2.5 in". */
