@@ -76,7 +76,7 @@ function placeTurns(revisions: ProjectRevisions) {
 
 test('a turn becomes one revision titled by its request, and what stood there before another', async () => {
   const { folder, git, write, titles } = createProject();
-  const { revisions, port, facts, admit, command, rowOf } = await open(folder);
+  const { revisions, port, facts, admit, command, rowOf } = await open(folder, 3000); // the turn saves first
   const key = keyOf('r1');
   write('mine', 'by hand');
   const placement = await admit(key);
