@@ -27,12 +27,11 @@ export function extrude(
   { lean, ...extrusion }: Extrusion,
 ): Manifold {
   const { Manifold } = kernel;
-  const { height, twist, scale, isCentered } = extrusion;
+  const { height, scale, isCentered } = extrusion;
   if (!(height > 0) || outline.isEmpty()) return Manifold.union([]);
-  const solid =
-    twist === 0
-      ? Manifold.extrude(outline, height, 0, 0, scale, isCentered)
-      : extrudeTwisted(kernel, outline, extrusion);
+  const solid = hasFlatSides(extrusion)
+    ? Manifold.extrude(outline, height, 0, 0, scale, isCentered)
+    : extrudeTwisted(kernel, outline, extrusion);
   const [x, y] = lean;
   if (x === 0 && y === 0) return solid;
   const leaning = placeSolid(solid, placement([1, 0, 0], [0, 1, 0], [x / height, y / height, 1]));
@@ -40,12 +39,17 @@ export function extrude(
   return leaning;
 }
 
+/** Sides are curved where the outline turns on its way, or becomes wider in one direction than in the other. */
+export function hasFlatSides({ twist, scale }: Pick<Extrusion, 'twist' | 'scale'>): boolean {
+  return twist === 0 && scale[0] === scale[1];
+}
+
 const MOST_LAYERS = 10_000; // finer than machines are, and a square then has 240,000 triangles
 const MOST_PARTS = 1000;
 
 /**
- * Straight sides become curved ones, so they are divided before they are turned. The library could extrude as well, but
- * it divides all squares between the layers the same way, which leaves dents.
+ * Straight sides become curved ones, so they are divided first. The library could extrude as well, but it divides all
+ * squares between the layers the same way, which leaves dents.
  */
 function extrudeTwisted(
   kernel: GeometryKernel,
@@ -53,8 +57,7 @@ function extrudeTwisted(
   { height, isCentered, twist, slices, segments, scale, resolution }: TwistedExtrusion,
 ): Manifold {
   const outer = outline.toPolygons();
-  const radius = outer.flat().reduce((most, [x, y]) => Math.max(most, Math.hypot(x, y)), 0);
-  const wanted = slices ?? layersOf(radius, height, twist, resolution);
+  const wanted = slices ?? layersOf(outer.flat(), { height, twist, scale, resolution });
   const layers = Math.max(1, Math.min(MOST_LAYERS, Math.trunc(wanted)));
   const paths = outer.map((path) => divideSides(path, segments, resolution));
   const points = paths.flat();
@@ -113,14 +116,26 @@ function distance([x, y, z]: Point3, [u, v, w]: Point3): number {
 }
 
 function layersOf(
-  radius: number,
-  height: number,
-  twist: number,
-  { count, angle, length }: Resolution,
+  points: readonly Point2[],
+  {
+    height,
+    twist,
+    scale,
+    resolution,
+  }: Pick<TwistedExtrusion, 'height' | 'twist' | 'scale' | 'resolution'>,
 ): number {
+  const { count, angle, length } = resolution;
+  if (twist === 0) {
+    const way = farthest(points.map(([x, y]) => [x * (scale[0] - 1), y * (scale[1] - 1)]));
+    return count || Math.ceil(Math.hypot(way, height) / length);
+  }
   if (count > 0) return Math.ceil((count * Math.abs(twist)) / 360);
-  const way = Math.hypot((2 * Math.PI * radius * twist) / 360, height); // of the outermost point
+  const way = Math.hypot((2 * Math.PI * farthest(points) * twist) / 360, height);
   return Math.ceil(Math.min(Math.abs(twist) / angle, way / length));
+}
+
+function farthest(points: readonly Point2[]): number {
+  return points.reduce((most, [x, y]) => Math.max(most, Math.hypot(x, y)), 0);
 }
 
 function divideSides(

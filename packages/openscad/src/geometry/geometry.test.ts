@@ -201,6 +201,14 @@ test('faces that enclose nothing are shown as a skin', async () => {
   ]);
 });
 
+test('an extrusion may widen in one direction and narrow in the other', async () => {
+  // The area of each layer is 13 (1 + 2 t) (1 - t / 2), for t from 0 to 1.
+  const { volume } = await renderModel(
+    'linear_extrude(10, scale = [3, 0.5]) polygon([[0, 0], [5, 1], [4, 6]]);',
+  );
+  expect(volume / (130 * (1 + 3 / 4 - 1 / 3))).toBeCloseTo(1, 2);
+});
+
 test('what one shape is made of alone is freed once', async () => {
   const engine = new OpenScadEngine();
   for (const source of ['minkowski() cube(2);', 'minkowski() { cube(2); cube(0); }']) {

@@ -1,5 +1,5 @@
 import type { CrossSection } from 'manifold-3d';
-import { extrude } from '../geometry/extrude.ts';
+import { extrude, hasFlatSides } from '../geometry/extrude.ts';
 import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import {
   createOutline,
@@ -115,7 +115,7 @@ function makeLinearExtrusion(request: ModuleRequest): Shape | undefined {
   return request.run.shapes.made(
     {
       name: 'linear_extrude',
-      parameters: JSON.stringify([extrusion, extrusion.twist === 0 ? [] : resolution]),
+      parameters: JSON.stringify([extrusion, hasFlatSides(extrusion) ? [] : resolution]),
       dimension: 3,
     },
     (kernel, [geometry]) => ({
