@@ -272,6 +272,37 @@ test.for<[place: { path?: string; glob?: string }, found: string[]]>([
   expect(files.map(({ path }: any) => path).toSorted()).toEqual(found);
 });
 
+const ignoring = (rules: string) => ({
+  '.gitignore': rules,
+  'plate.ts': '',
+  'scan.stl': 'solid',
+  'build/cache.stl': 'solid',
+  'node_modules/replicad/cube.stl': 'solid',
+  '.venv/.gitignore': '*',
+  '.venv/cube.stl': 'solid',
+});
+const packages = 'node_modules';
+const hiding = { totalFiles: 2, places: ['.venv', packages] };
+
+test.for<[rules: string, listed: object, searched: object]>([
+  [
+    '*.stl\nbuild\n# solid',
+    { files: ['scan.stl'], leftOut: { totalFiles: 3, places: ['.venv', 'build', packages] } },
+    { files: [], leftOut: { totalFiles: 4, places: ['.venv', 'build', packages, 'scan.stl'] } },
+  ],
+  [
+    '*\n',
+    { files: ['build/cache.stl', 'scan.stl'], leftOut: hiding },
+    { files: ['build/cache.stl', 'scan.stl'], leftOut: hiding },
+  ],
+])('searches tell what they leave out for the rules %j', async ([rules, listed, searched]) => {
+  const { call } = await openProject(ignoring(rules));
+  const pattern = '*.stl';
+  expect(await call('glob_search', { pattern })).toMatchObject(listed);
+  const { files, leftOut } = (await call('grep', { pattern: 'solid', glob: pattern })) as any;
+  expect({ files: files.map(({ path }: any) => path), leftOut }).toEqual(searched);
+});
+
 test('searches what came with the application only when it is named', async () => {
   const { provider } = await openProject({ 'a.md': 'screw' });
   const text = new TextEncoder().encode('screw');

@@ -8,7 +8,8 @@ const longestPattern = 500;
 export const globPattern = z.string().min(1).max(longestPattern);
 
 export const searchOfArtifacts =
-  'Exports and long results, which lie in ".qiv/artifacts", are found only when `path` names that folder or one in it.';
+  'Exports and long results, which lie in ".qiv/artifacts", are found only when `path` names that folder or one in it. ' +
+  'So are installed packages and what Git ignores: `leftOut` tells how many such files there are, and where.';
 
 export const globSearchInputSchema = z.object({
   pattern: globPattern.describe(

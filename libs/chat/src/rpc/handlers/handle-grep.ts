@@ -13,8 +13,9 @@ const maximumLine = 300;
 export const handleGrep = fileHandler<z.infer<typeof grepInputSchema>>(
   async ({ pattern, path = '', glob, caseSensitive = true, contextLines = 0 }, files) => {
     const basePath = assertRootedPath(path);
+    const { leftOut, ...searched } = await resolveSearchFiles(files, basePath, glob);
     const result = await files.searchLines({
-      ...(await resolveSearchFiles(files, basePath, glob)),
+      ...searched,
       expression: new RegExp(pattern, caseSensitive ? '' : 'i'),
       context: contextLines,
       limit: maximumMatches,
@@ -22,11 +23,13 @@ export const handleGrep = fileHandler<z.infer<typeof grepInputSchema>>(
       maxLine: maximumLine,
     });
     const oversized = await textsAmong(result.oversized, files);
+    const unsearched = leftOut?.();
     return {
       files: matchesByFile(result),
       totalMatches: result.matches.length,
       filesSearched: result.filesSearched,
       ...(oversized.length > 0 && { oversized }),
+      ...(unsearched && { leftOut: unsearched }),
       ...(result.truncated && {
         message:
           'There are more matches. Name a folder or a glob, or search for something more special.',

@@ -1,22 +1,23 @@
 import { isAtOrBelow, joinRootedPath } from '@zorlen/core';
 import type { ToolFileSystem, ToolIndexedFile } from '@zorlen/filesystem';
-import { withoutFilesAside } from './files-aside.ts';
+import { chooseFiles, type ChosenFiles } from './files-aside.ts';
 
 const skillsFolder = '.agents/skills';
 
 /**
- * The files below a folder, from the index if there is one. Those that don't come from the project itself, such as
- * skills, are listed only when the folder is theirs; `withoutFilesAside` names others.
+ * The files below a folder that match the glob, from the index if there is one. Those that don't come from the project
+ * itself, such as skills, are listed only when the folder is theirs; `chooseFiles` names others.
  */
 export async function listFiles(
   files: ToolFileSystem,
   folder: string,
   glob: string,
-): Promise<ToolIndexedFile[]> {
+): Promise<ChosenFiles<ToolIndexedFile>> {
   const found =
     (await files.indexedFiles(folder)) ??
     (await walkFiles(files, folder, includesExplicitOnly(folder)));
-  return withoutFilesAside(found, ({ path }) => path, { files, folder, glob });
+  const place = { files, folder, glob, withoutIgnoredFiles: false };
+  return chooseFiles(found, ({ path }) => path, place);
 }
 
 export function includesExplicitOnly(folder: string): boolean {

@@ -1,12 +1,17 @@
 import type { ToolFileSystem, ToolSearchedFile } from '@zorlen/filesystem';
 import { globMatcher } from './glob-matcher.ts';
-import { withoutFilesAside } from './files-aside.ts';
+import { chooseFiles, type ChosenFiles, type LeftOut } from './files-aside.ts';
 import { includesExplicitOnly, walkFiles } from './list-files.ts';
 
 /** What a search reads, and up to which size. */
 export interface SearchedFiles {
   readonly maxFileBytes?: number;
   readonly selectFiles: () => Promise<readonly ToolSearchedFile[]>;
+}
+
+export interface FileSearch extends SearchedFiles {
+  /** Known once the files are selected. */
+  readonly leftOut?: () => LeftOut | undefined;
 }
 
 /** Larger files are searched only when the search names them. */
@@ -20,16 +25,21 @@ export async function resolveSearchFiles(
   files: ToolFileSystem,
   basePath: string,
   glob?: string,
-): Promise<SearchedFiles> {
-  const isWanted = glob === undefined ? () => true : globMatcher(glob);
+): Promise<FileSearch> {
   if (basePath !== '' && !(await files.stat(basePath)).isDirectory) {
-    const named = isWanted(basePath) ? [{ path: basePath, contentKind: 'text' } as const] : [];
+    const isWanted = glob === undefined || globMatcher(glob)(basePath);
+    const named = isWanted ? [{ path: basePath, contentKind: 'text' } as const] : [];
     return { selectFiles: async () => named };
   }
+  let leftOut: LeftOut | undefined;
   return {
     maxFileBytes: maxGrepFileBytes,
-    selectFiles: async () =>
-      (await filePathsBelow(files, basePath, glob)).filter(isWanted).map((path) => ({ path })),
+    selectFiles: async () => {
+      const found = await filePathsBelow(files, basePath, glob);
+      leftOut = found.leftOut;
+      return found.chosen.map((path) => ({ path }));
+    },
+    leftOut: () => leftOut,
   };
 }
 
@@ -37,9 +47,10 @@ async function filePathsBelow(
   files: ToolFileSystem,
   folder: string,
   glob: string | undefined,
-): Promise<string[]> {
+): Promise<ChosenFiles<string>> {
   const paths =
     (await files.filePaths(folder)) ??
     (await walkFiles(files, folder, includesExplicitOnly(folder))).map(({ path }) => path);
-  return withoutFilesAside(paths, (path) => path, { files, folder, glob });
+  const place = { files, folder, glob, withoutIgnoredFiles: true };
+  return chooseFiles(paths, (path) => path, place);
 }
