@@ -1,16 +1,50 @@
 // A "SKILL.md" opens with a block between two lines "---" that names the skill. What follows is for the agent.
 
 import { contentDigestOf, getOwn, setOwn } from '@zorlen/core';
+import { parse } from 'yaml';
 import type { SkillMetadata } from '../contract/skills.ts';
 
 export const skillFileName = 'SKILL.md';
 
 export type FrontMatter = Readonly<Record<string, string | boolean>>;
 
-/** Reads flat lines of a key, a colon and a value. Without a block there are none. */
+/** Reads the block as YAML, or line by line where somebody wrote none. Without a block there are no members. */
 export function parseFrontmatterRecord(content: string): FrontMatter {
+  const block = blockOf(content) ?? '';
+  const lines = linesOf(block);
+  try {
+    // All values are texts: a version 1.10 is no number.
+    const members: unknown = parse(block, {
+      schema: 'failsafe',
+      mapAsMap: true,
+      uniqueKeys: false,
+      logLevel: 'error',
+    });
+    return members instanceof Map ? flatten(members, lines) : lines;
+  } catch {
+    return lines;
+  }
+}
+
+/** Members within others count where the block itself has none of their name. */
+function flatten(members: ReadonlyMap<unknown, unknown>, lines: FrontMatter): FrontMatter {
   const record: Record<string, string | boolean> = {};
-  for (const line of blockOf(content)?.split(/\r?\n/) ?? []) {
+  for (const [key, value] of members) {
+    if (value instanceof Map) {
+      for (const [inner, text] of Object.entries(flatten(value, lines))) {
+        if (!members.has(inner)) setOwn(record, inner, text);
+      }
+    }
+    const text = typeof value === 'string' ? asBoolean(value) : getOwn(lines, String(key));
+    if (text !== undefined) setOwn(record, String(key), text);
+  }
+  return record;
+}
+
+/** Reads flat lines of a key, a colon and a value. */
+function linesOf(block: string): FrontMatter {
+  const record: Record<string, string | boolean> = {};
+  for (const line of block.split(/\r?\n/)) {
     const colon = line.indexOf(':');
     const key = line.slice(0, Math.max(colon, 0)).trim();
     if (key) setOwn(record, key, valueOf(line.slice(colon + 1).trim()));
@@ -37,7 +71,10 @@ export function parseSkillFrontmatter(
   const record = parseFrontmatterRecord(content);
   const textOf = (key: string): string | undefined => {
     const value = getOwn(record, key);
-    return typeof value === 'string' && value !== '' ? value : undefined;
+    // Models are told of each skill in one line.
+    return typeof value === 'string'
+      ? value.replaceAll(/\s+/g, ' ').trim() || undefined
+      : undefined;
   };
   const name = textOf('name');
   const description = textOf('description');
@@ -72,7 +109,10 @@ function blockOf(content: string): string | undefined {
 }
 
 function valueOf(text: string): string | boolean {
-  const unquoted = text.replace(/^["']/, '').replace(/["']$/, '');
-  if (unquoted === 'true') return true;
-  return unquoted === 'false' ? false : unquoted;
+  return asBoolean(text.replace(/^["']/, '').replace(/["']$/, ''));
+}
+
+function asBoolean(text: string): string | boolean {
+  if (text === 'true') return true;
+  return text === 'false' ? false : text;
 }

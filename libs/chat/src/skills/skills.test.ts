@@ -3,7 +3,7 @@ import { openProject } from '../fixtures/project.ts';
 import { discoverSkills } from './project-skills.ts';
 import { readShippedSkills } from './shipped-skills.ts';
 import { discoverSystemSkills, resolveSystemSkill } from './system-skill.ts';
-import { parseFrontmatterRecord } from './front-matter.ts';
+import { parseFrontmatterRecord, parseSkillFrontmatter } from './front-matter.ts';
 
 const shippedSkills = await readShippedSkills();
 const { skills: systemSkills } = shippedSkills;
@@ -94,7 +94,36 @@ test('a skill that is a text alone has no files', () => {
   expect(answer).not.toHaveProperty('baseDirectory');
 });
 
-test('front matter is read line by line', () => {
+test.each<[string, string, object?]>([
+  [
+    'a folded block',
+    'description: >-\n  Designs gears\n  and racks.\nversion: 1.10',
+    { version: '1.10' },
+  ],
+  ['a literal block', 'description: |\n  Designs gears\n  and racks.'],
+  [
+    'quotes within quotes',
+    'description: "Designs \\"gears\\" and racks."',
+    { description: 'Designs "gears" and racks.' },
+  ],
+  ['a plain text of two lines', 'description: Designs gears\n  and racks.'],
+  ['a colon, which is no YAML', 'description: Designs: gears', { description: 'Designs: gears' }],
+  [
+    'members within others',
+    'description: Designs gears and racks.\nmetadata:\n  name: other\n  version: 1.10\nenabled: false',
+    { version: '1.10', enabled: false },
+  ],
+])('skills say what they are for in %s', (_, more, expected = {}) => {
+  const content = `---\nname: gears\n${more}\n---\nHow to.`;
+  expect(parseSkillFrontmatter(content, 'gears/SKILL.md')).toMatchObject({
+    name: 'gears',
+    description: 'Designs gears and racks.',
+    enabled: true,
+    ...expected,
+  });
+});
+
+test('front matter that is no YAML is read line by line', () => {
   const text = '---\r\na: "b: c"\r\n: d\nno colon\n__proto__: e\non: true\na: f\n---\nrest: g';
   const record = parseFrontmatterRecord(text);
   expect(Object.entries(record)).toEqual([
