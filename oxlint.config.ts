@@ -151,6 +151,7 @@ const folderLayers: Record<string, (string | string[])[]> = {
     'workflows',
     'cloud',
     'materialize',
+    'saving',
     'actors',
     'placement',
     'service',

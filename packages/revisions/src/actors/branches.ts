@@ -14,7 +14,7 @@ import { agentOn, type BranchPlaces } from './branch-places.ts';
 import { assertNoMarkersLeft } from './conflict-markers.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
-import { placeOf } from './places.ts';
+import { placeOf } from '../saving/places.ts';
 import { withBothSides } from './decided-bases.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';

@@ -15,15 +15,15 @@ import {
   type SeenSteps,
   type TypedEdit,
 } from './agent-steps.ts';
-import type { Captures } from './captures.ts';
-import type { Comparisons } from './comparisons.ts';
+import type { Captures } from '../saving/captures.ts';
+import type { Comparisons } from '../saving/comparisons.ts';
 import { createHandles } from './handles.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
 import type { Operations } from './operations.ts';
-import { placeOf, rootOf } from './places.ts';
+import { placeOf, rootOf } from '../saving/places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
-import type { Recordable, Recording } from './recording.ts';
+import type { Recordable, Recording } from '../saving/recording.ts';
 import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
 import { summaryOf } from './titles.ts';

@@ -17,11 +17,11 @@ import type { MergeOptions } from '../merge/trees.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import type { ConflictEntry } from '../workflows/facts.ts';
 import { headHereOrInBackup } from './backup-branches.ts';
-import type { Captures } from './captures.ts';
+import type { Captures } from '../saving/captures.ts';
 import type { Fences } from './fences.ts';
-import { isLeftOut } from './left-out.ts';
+import { isLeftOut } from '../saving/left-out.ts';
 import type { Operations } from './operations.ts';
-import { placeOf } from './places.ts';
+import { placeOf } from '../saving/places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 
 export interface ConflictsOptions {

@@ -10,7 +10,7 @@ import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { portableCollisions } from '../materialize/checks.ts';
 import { landTree, type TreeWriter } from '../materialize/landing.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
-import type { Recording } from './recording.ts';
+import type { Recording } from '../saving/recording.ts';
 
 export const exportsRef = 'refs/qiv/evidence/exports';
 

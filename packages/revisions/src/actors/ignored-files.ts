@@ -17,7 +17,7 @@ import { attributesIn } from '../large-objects/policy.ts';
 import { itemAt, type CheckoutFolder } from '../materialize/materialize.ts';
 import { isSameItem } from '../merge/compare.ts';
 import { blobOid } from '../objects/blob-ids.ts';
-import type { Captures } from './captures.ts';
+import type { Captures } from '../saving/captures.ts';
 import type { SavedCheckout } from './tree-writes.ts';
 
 type Changes = ReadonlyMap<string, TreeItem | undefined>;

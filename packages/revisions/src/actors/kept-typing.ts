@@ -5,9 +5,9 @@ import { liveCheckoutId } from '../git/checkouts.ts';
 import { readPartly } from '../merge/deferred.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import type { TypedEdit } from './agent-steps.ts';
-import type { Captures } from './captures.ts';
-import { isLeftOut, type LeftOutOptions } from './left-out.ts';
-import { placeOf } from './places.ts';
+import type { Captures } from '../saving/captures.ts';
+import { isLeftOut, type LeftOutOptions } from '../saving/left-out.ts';
+import { placeOf } from '../saving/places.ts';
 
 export interface KeptTypingOptions {
   readonly path: string;

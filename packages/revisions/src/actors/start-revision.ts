@@ -14,9 +14,9 @@ import {
   startRecordPath,
   type StartOrigin,
 } from '../records/start.ts';
-import type { Captures } from './captures.ts';
+import type { Captures } from '../saving/captures.ts';
 import type { RevisionIdentity } from './provenance.ts';
-import type { Recording } from './recording.ts';
+import type { Recording } from '../saving/recording.ts';
 
 const summaries: Readonly<Record<StartOrigin, string>> = {
   create: 'Start',

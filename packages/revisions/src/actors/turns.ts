@@ -6,7 +6,7 @@ import type { TurnEffects } from '../workflows/effects.ts';
 import type { AgentSteps } from './agent-steps.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { placeOf, rootOf } from './places.ts';
+import { placeOf, rootOf } from '../saving/places.ts';
 
 export interface TurnEffectsOptions {
   readonly port: Pick<RevisionPort, 'listWorktrees' | 'gitOperation' | 'readRevision' | 'log'>;

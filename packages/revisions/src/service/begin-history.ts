@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { mintStart, noteStart, type StartOptions } from '../actors/start-revision.ts';
-import type { StayingFiles } from '../actors/staying-files.ts';
+import type { StayingFiles } from '../saving/staying-files.ts';
 import type { RevisionEvent } from '../channel/status.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { repositoryAround } from '../git/files.ts';

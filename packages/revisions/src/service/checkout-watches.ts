@@ -1,5 +1,5 @@
 import type { EndWatch, FileSystemProvider } from '@zorlen/types';
-import type { Captures } from '../actors/captures.ts';
+import type { Captures } from '../saving/captures.ts';
 import type { CheckoutRecord } from '../workflows/facts.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { watchCheckout } from './watching.ts';

@@ -1,5 +1,5 @@
 import { after } from '@zorlen/core';
-import type { Captures } from '../actors/captures.ts';
+import type { Captures } from '../saving/captures.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import type { SaveCheckout } from './saves.ts';

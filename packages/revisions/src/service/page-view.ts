@@ -1,6 +1,6 @@
 import { Topic } from '@zorlen/core';
-import type { Captures } from '../actors/captures.ts';
-import type { StayingFiles } from '../actors/staying-files.ts';
+import type { Captures } from '../saving/captures.ts';
+import type { StayingFiles } from '../saving/staying-files.ts';
 import type { RevisionChannelFrame, RevisionEvent, RevisionStatus } from '../channel/status.ts';
 import type { CloudService } from '../cloud/service.ts';
 import { shownCheckoutIdOf } from '../workflows/project-selection.ts';

@@ -8,7 +8,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { createRecording } from '../actors/recording.ts';
+import { createRecording } from '../saving/recording.ts';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
 import { createRevisionFolders } from './revision-folders.ts';

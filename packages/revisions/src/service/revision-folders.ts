@@ -4,7 +4,7 @@ import { mapInLanes, randomUuid } from '@zorlen/core';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { FileLock, openFolderLinks } from '@zorlen/filesystem';
 import type { PutAwayRepositories } from '../actors/put-away-repositories.ts';
-import type { Recording } from '../actors/recording.ts';
+import type { Recording } from '../saving/recording.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { isLink, type RevisionFile } from '../contract/tree.ts';

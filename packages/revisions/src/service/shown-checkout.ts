@@ -1,5 +1,5 @@
 import { previewMerge } from '../actors/branches.ts';
-import { placeOf } from '../actors/places.ts';
+import { placeOf } from '../saving/places.ts';
 import { lastChangeOf } from '../actors/undo.ts';
 import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
