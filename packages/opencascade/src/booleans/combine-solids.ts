@@ -64,6 +64,7 @@ function findRightResult(
     oc,
     { kind, part, tools },
     first.shape,
+    first.isCertain,
   );
   if (first.isCertain && isFirstPossible) return { ...first, volume };
   const [tool, ...others] = tools;
