@@ -7,7 +7,7 @@ import { compileLoop } from './elements.ts';
 import { compileCheck } from './expressions.ts';
 import { keepOneDimension } from './one-dimension.ts';
 import type { Run } from './run.ts';
-import { Names, type ModuleCall, type Scope } from './scope.ts';
+import { Names, type ModuleCall } from './scope.ts';
 import type { Maker } from './statements.ts';
 
 type CompileControl = (statement: Instantiation, names: Names, run: Run) => Maker;

@@ -20,10 +20,7 @@ import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 /** What changes the dimension of its children, or their outline. */
 export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {
   linear_extrude: {
-    parameters: [
-      ...['height', 'v', 'scale', 'center', 'twist', 'slices', 'segments'],
-      ...['convexity', 'h'],
-    ],
+    parameters: ['height', 'v', 'scale', 'center', 'twist', 'slices', 'segments', 'convexity', 'h'],
     make: makeLinearExtrusion,
   },
   rotate_extrude: {
