@@ -8,6 +8,7 @@ import {
   Rot,
   Sphere,
   Torus,
+  Y,
   Z,
   fromSmb,
   toSmb,
@@ -84,6 +85,14 @@ test('adds up wherever round parts meet', () => {
       expect(Math.abs(volumeOf(part.cut(other)) - part.volume + common)).toBeLessThan(about);
     }
   }
+});
+
+test('finds both places where two rings cross', () => {
+  const ring = Torus(3.5, 2).rotate(Y, 90).translate([4, 1.5, 0.5]);
+  const other = Torus(4.5, 1).rotate(Y, 90).translate([3, 5.5, -1]);
+  const common = ring.mesh(0.001).intersect(other.mesh(0.001)).volume;
+  expect(ring.intersect(other).volume / common).toBeCloseTo(1, 2);
+  expect((ring.volume - ring.cut(other).volume) / common).toBeCloseTo(1, 2);
 });
 
 test('keeps names, colours and selections through a chain of operations', () => {

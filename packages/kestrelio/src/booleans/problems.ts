@@ -4,6 +4,7 @@ import { _orElse } from '../kernel/fallback.ts';
 import { k } from '../kernel/module.ts';
 import { type BoundBox, _disjoint } from '../values/box.ts';
 import { _formatE, _formatG } from '../values/text.ts';
+import { _misplacesRounds } from './closed-faces.ts';
 import { _canCover, _emptyIsRight } from './empty-results.ts';
 import { Part, _TRUSTED } from '../bodies/part.ts';
 import '../bodies/classify.ts';
@@ -35,6 +36,9 @@ attachMethods(Part, {
         ? _intersectionProblem(result, [this, ...tools])
         : (_unionOrCutProblem(result, this, tools, op) ??
           lostPieceProblem(result, this, tools, op));
+    if (found === null && _misplacesRounds(result, this, tools, op)) {
+      return 'wrong where the operands meet';
+    }
     if (found === null) result._h.sound = Math.max(result._h.sound, _TRUSTED);
     return found;
   },

@@ -28,8 +28,8 @@ declare module '../bodies/part.ts' {
      */
     _nurbsRetry(tools: readonly Part[], op: number, name: string): Part | null;
     /**
-     * The operation again, turned in space, then with NURBS copies: where a seam touches another operand, the kernel may
-     * succeed with other numbers. Null where that doesn't help.
+     * The operation again, turned in space, then with NURBS copies, then with seams elsewhere: where a seam touches another
+     * operand, the kernel may succeed with other numbers. Null where that doesn't help.
      */
     _seamRetry(tools: readonly Part[], op: number, name: string): Part | null;
     /** A union or an intersection again, the other way round; null where that doesn't help. */
@@ -68,10 +68,20 @@ attachMethods(Part, {
       });
       if (result) return result;
     }
-    return retried(this, tools, op, () => {
+    const asNurbs = retried(this, tools, op, () => {
       const copies = tools.map((tool) => tool.toNurbs());
       return this.toNurbs()._runBoolean(copies, op, name);
     });
+    if (asNurbs) return asNurbs;
+    const turned = (body: Part, angle: number) => body._like(ext.turn_seams(body._brep, angle));
+    for (const [own, others] of SEAM_TURNS) {
+      const result = retried(this, tools, op, () => {
+        const copies = tools.map((tool) => turned(tool, others));
+        return turned(this, own)._runBoolean(copies, op, name);
+      });
+      if (result) return result;
+    }
+    return null;
   },
 
   _swappedRetry(tool, op, name) {
@@ -84,6 +94,14 @@ attachMethods(Part, {
 
 /** Turns far from the angles that models have, and from each other. */
 const TURNS = [Rot(11, 23, 37), Rot(50, 60, 70), Rot(123, 77, 201)];
+
+/** Degrees by which the seams of the part and of the tools are turned. */
+const SEAM_TURNS = [
+  [90, 0],
+  [0, 90],
+  [90, 90],
+  [230, 140],
+] as const;
 
 /** Tests more strictly than a first attempt is tested. */
 function retried(

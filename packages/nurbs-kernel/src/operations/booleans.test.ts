@@ -1,3 +1,4 @@
+import { createRandom } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { type KernelCalls } from '../contract.ts';
 import { enumerations } from '../records.ts';
@@ -41,3 +42,40 @@ for (const [name, otherName, turn] of [
     expect(combine(DIFFERENCE) / (volumeOf(one) - common)).toBeCloseTo(1, 5);
   });
 }
+
+test('seams of round bodies are turned about their axes, and the bodies stay as they are', () => {
+  for (const make of Object.values(solids)) {
+    const body = place(make(), 0.7, [3, -2, 5]);
+    const turned = kernel.turn_seams(body, 90);
+    const middles = [body, turned].map((brep) => {
+      const edge = kernel.brep_edges(brep)[kernel.seam_edges(brep)[0]!]!;
+      const [from, to] = kernel.edge_parameter_range(edge);
+      return kernel.curve_evaluate(kernel.edge_curve(edge), (from + to) / 2);
+    });
+    expect(
+      Math.hypot(...[0, 1, 2].map((at) => middles[0]![at]! - middles[1]![at]!)),
+    ).toBeGreaterThan(1);
+    expect(kernel.classify_points(body, [middles[1]!], 1e-6)[0]![0]).toMatch(/face|edge/);
+    expect(volumeOf(turned)).toBeCloseTo(volumeOf(body), 6);
+  }
+});
+
+test('points close to rings lie on the side that the formula tells', () => {
+  const random = createRandom(5);
+  const share = () => random(2001) / 1000 - 1;
+  for (let round = 0; round < 40; round += 1) {
+    const minor = 0.5 + random(4) / 2;
+    const major = minor + 0.5 + random(7) / 2;
+    const ring = kernel.create_torus([0, 0, 0], major, minor);
+    const reach = major + minor;
+    const points = Array.from(
+      { length: 250 },
+      () => [share() * reach, share() * reach, share() * minor] as const,
+    );
+    const places = kernel.classify_points(ring, points, 1e-6).map(([place]) => place);
+    const expected = points.map(([x, y, z]) =>
+      Math.hypot(Math.hypot(x, y) - major, z) < minor ? 'inside' : 'outside',
+    );
+    expect(places).toEqual(expected);
+  }
+});

@@ -8,12 +8,18 @@ import { withShapeList } from '../bodies/shape-lists.ts';
 import { type BrepId, enumerations } from '../records.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
+import { withSeamsTurned } from './seam-turned.ts';
 
 const { BooleanOp } = enumerations;
 
 export interface BooleanCalls {
   /** The target's result: a new body in place of the target, which is freed with the tool. On failure both stay. */
   boolean(target: BrepId, tool: BrepId, operation: number): BrepId;
+  /**
+   * A new body whose rings, balls and pipes have their seams elsewhere, by degrees about their axes. Where a Boolean loses
+   * its way at a seam, it may succeed so.
+   */
+  turn_seams(brep: BrepId, angle: number): BrepId;
 }
 
 export function booleanCalls(kernel: Kernel): BooleanCalls {
@@ -32,6 +38,8 @@ export function booleanCalls(kernel: Kernel): BooleanCalls {
       }
       return result;
     },
+    turn_seams: (id, angle) =>
+      bodies.add(withSeamsTurned(oc, bodies.get(id), (angle * Math.PI) / 180)),
   };
 }
 

@@ -18,6 +18,29 @@ export function seamTurnedAway(
   index: number,
   place: Vector,
 ): Body | null {
+  return withSeamMoved(oc, body, index, (surface, isWhole) => motionAway(surface, isWhole, place));
+}
+
+/** A copy whose round faces have their seams elsewhere, by an angle about their axes, wherever they are free to turn. */
+export function withSeamsTurned(oc: OpenCascadeInstance, body: Body, angle: number): Body {
+  let result = body.duplicate();
+  for (const [index, { surface }] of body.data.faces.entries()) {
+    if (!('frame' in surface) || surface.kind === 'plane') continue;
+    const { origin, z } = surface.frame;
+    const turned = withSeamMoved(oc, result, index, () => turnAround(origin, z, angle));
+    if (!turned) continue;
+    result.release();
+    result = turned;
+  }
+  return result;
+}
+
+function withSeamMoved(
+  oc: OpenCascadeInstance,
+  body: Body,
+  index: number,
+  motionOf: (surface: Surface, isWhole: boolean) => Matrix | null,
+): Body | null {
   const { data } = body;
   const { surface, loops } = data.faces[index]!;
   const own = loops.flat().map(({ edge }) => edge);
@@ -25,7 +48,7 @@ export function seamTurnedAway(
     (edge) => data.edges[edge]!.curve && own.indexOf(edge) === own.lastIndexOf(edge),
   );
   if (rims.length === own.length || !isFreeToTurn(data, index, own, rims)) return null;
-  const motion = motionAway(surface, rims.length === 0, place);
+  const motion = motionOf(surface, rims.length === 0);
   if (!motion || !rims.every((edge) => keepsPlace(data, edge, motion))) return null;
   const vertices = own.flatMap((edge) => [data.edges[edge]!.start, data.edges[edge]!.end]);
   return withSurface(oc, body, index, {

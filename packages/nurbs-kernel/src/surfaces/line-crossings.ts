@@ -3,6 +3,7 @@ import { closestOnSurface } from './closest.ts';
 import type { Cone, Cylinder, Range, Sphere, Surface } from './data.ts';
 import { evaluateSurface, pointOnSurface } from './evaluate.ts';
 import { patchesOf } from './patches.ts';
+import { crossingsOfRing } from './ring-crossings.ts';
 
 /** A straight line without ends. */
 export interface Line {
@@ -36,17 +37,22 @@ export function lineCrossings(surface: Surface, line: Line, u: Range, v: Range):
     case 'cylinder':
     case 'cone':
     case 'sphere':
-      return rootsOfRound(surface, line).flatMap((t) => {
-        const place = closestOnSurface(surface, pointAlong(line, t));
-        // A cone goes on beyond its tip, where its face doesn't.
-        return place.distance > 1e-6 * (1 + norm(place.point))
-          ? []
-          : [{ t, u: place.u, v: place.v }];
-      });
+      return placedOn(surface, line, rootsOfRound(surface, line));
+    case 'torus':
+      return surface.major > surface.minor
+        ? placedOn(surface, line, crossingsOfRing(surface, line))
+        : searchCrossings(surface, line, u, v);
     default:
       return searchCrossings(surface, line, u, v);
   }
 }
+
+const placedOn = (surface: Surface, line: Line, roots: readonly number[]): Crossing[] =>
+  roots.flatMap((t) => {
+    const place = closestOnSurface(surface, pointAlong(line, t));
+    // A cone goes on beyond its tip, where its face doesn't.
+    return place.distance > 1e-6 * (1 + norm(place.point)) ? [] : [{ t, u: place.u, v: place.v }];
+  });
 
 const PARALLEL = 1e-12;
 
