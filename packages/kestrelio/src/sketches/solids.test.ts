@@ -7,6 +7,7 @@ import {
   Polygon,
   Rectangle,
   Rot,
+  RoundedRectangle,
   type Sketch,
   makeFace,
   setWarningHandler,
@@ -160,6 +161,11 @@ const prismatoid = (height: number, areaAt: (share: number) => number) =>
 const plateAt = (share: number, height: number, side = 1) =>
   (20 - 2 * side * share * height * lean) * (10 - 2 * side * share * height * lean);
 
+/** What a round corner of 90 degrees lacks of a sharp one, from a radius to another. */
+const lostAtCorner = (from: number, to: number) =>
+  ((1 - PI / 4) * Math.abs(from ** 3 - to ** 3)) / (3 * lean);
+const angled = () => Polygon([0, 0], [40, 0], [40, 10], [10, 10], [10, 30], [0, 30]);
+
 const tapers: [what: string, make: () => Part, volume: number, kinds: string][] = [
   [
     'inward',
@@ -185,6 +191,27 @@ const tapers: [what: string, make: () => Part, volume: number, kinds: string][] 
     2 * prismatoid(5, (share) => PI * (4 - 5 * share * lean) ** 2),
     'cone plane',
   ],
+  ['to a tip', () => Circle(3).extrude(3, { taper: 45 }), 9 * PI, 'cone plane'],
+  [
+    'beyond the tips of round corners',
+    () => RoundedRectangle(20, 10, 0.5).extrude(-5, { taper: 10 }),
+    prismatoid(5, (share) => plateAt(share, 5)) - 4 * lostAtCorner(0.5, 0),
+    'cone plane',
+  ],
+  [
+    'all but to the tips of round corners',
+    () => RoundedRectangle(20, 10, 0.5).extrude(0.49 / lean, { taper: 10 }),
+    prismatoid(0.49 / lean, (share) => plateAt(share, 0.49 / lean)) - 4 * lostAtCorner(0.5, 0.01),
+    'cone plane',
+  ],
+  [
+    'beyond the tip of an inner corner',
+    () => angled().fillet(0.5).extrude(5, { taper: -10 }),
+    angled().extrude(5, { taper: -10 }).volume -
+      5 * lostAtCorner(0.5, 0.5 + 5 * lean) +
+      lostAtCorner(0.5, 0),
+    'cone plane',
+  ],
 ];
 for (const [how, make, volume, kinds] of tapers) {
   test(`walls lean ${how}`, () => {
@@ -201,7 +228,13 @@ test('tells how far a taper reaches', () => {
   expect(() => Rectangle(20, 10).extrude(50, { taper: 10 })).toThrow(
     'extrude: the taper of 10 degrees closes the profile after 28.36 of 50; use a smaller taper or a shorter extrusion',
   );
-  expect(() => Circle(5).extrude(6, { taper: 45 })).toThrow('closes the profile after');
+  expect(() => Circle(5).extrude(6, { taper: 45 })).toThrow('closes the profile after 5 of 6');
+  expect(() => RoundedRectangle(20, 10, 1).extrude(50, { taper: 10 })).toThrow('after 28.36 of 50');
+  // Two arcs that run on into each other have no lines that would meet in a corner.
+  const wavy = Polygon([0, 0], [20, 0], [20, 10], [10, 10], [10, 12], [0, 12]).fillet(1);
+  expect(() => wavy.extrude(10, { taper: 10 })).toThrow(
+    /uses up a round corner of radius 1 after 5\.671 of 10; draw that corner sharp/,
+  );
   expect(Rectangle(20, 10).extrude(5, { taper: 10, corners: 'round' }).isValid()).toBe(true);
   expect(() => Rectangle(20, 10).extrude(5, { taper: -10, corners: 'round' })).toThrow(
     "a taper can't round the corners that it pulls apart",

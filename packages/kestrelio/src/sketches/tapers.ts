@@ -9,6 +9,7 @@ import { _formatG } from '../values/text.ts';
 import './corners.ts';
 import { Sketch } from '../bodies/sketch.ts';
 import { finished } from './solids.ts';
+import { _extrudedPastTips, _slopeOf, _withoutSpentCorners } from './taper-tips.ts';
 
 declare module '../bodies/sketch.ts' {
   interface Sketch {
@@ -41,28 +42,52 @@ function pullsCornersApart(sketch: Sketch, taper: number): boolean {
 }
 
 function lean(sketch: Sketch, amount: number, taper: number): Part {
-  const sweep = (height: number) =>
-    Part._wrap(kernelCall('extrude', () => ext.draft_sweep(sketch._brep, height, taper), HINT));
   try {
-    return finished(sketch, sweep(amount), 'extrude', HINT);
+    return finished(sketch, sweep(sketch, amount, taper), 'extrude', HINT);
   } catch (error) {
     if (_isCrash(error) || !(error instanceof KernelError)) throw _crashOf(error);
     if (error.status !== 'SM_ERR_NO_RESULT') throw error;
-    const reach = _formatG(reachOf(sweep, Math.abs(amount), Math.sign(amount)), 4);
-    throw new ModelingError(
-      `extrude: the taper of ${_formatG(taper)} degrees closes the profile after ${reach} of ${_formatG(Math.abs(amount))}; use a smaller taper or a shorter extrusion`,
-      { cause: error },
-    );
+    const beyond = pastTips(sketch, amount, taper);
+    if (beyond) return finished(sketch, beyond, 'extrude', HINT);
+    throw new ModelingError(`extrude: ${whatVanishes(sketch, amount, taper)}`, { cause: error });
   }
 }
 
+const sweep = (sketch: Sketch, amount: number, taper: number): Part =>
+  Part._wrap(kernelCall('extrude', () => ext.draft_sweep(sketch._brep, amount, taper), HINT));
+
+function pastTips(sketch: Sketch, amount: number, taper: number): Part | null {
+  try {
+    return _extrudedPastTips(sketch, { amount, taper });
+  } catch (error) {
+    if (_isCrash(error) || !(error instanceof ModelingError)) throw _crashOf(error);
+    return null;
+  }
+}
+
+function whatVanishes(sketch: Sketch, amount: number, taper: number): string {
+  const { sharp, narrowest } = _withoutSpentCorners(sketch, { amount, taper });
+  const side = Math.sign(amount);
+  const height = Math.abs(amount);
+  let reach = reachOf((up) => sweep(sharp, side * up, taper), height);
+  const [lean, whole] = [`the taper of ${_formatG(taper)} degrees`, _formatG(height)];
+  const tip = narrowest ? narrowest.r / Math.abs(_slopeOf(taper)) : Infinity;
+  if (reach > 0.95 * tip && reach < tip) {
+    reach = Math.min(tip, height);
+    if (Math.abs(narrowest!.sweep) < 0.99 * Math.PI) {
+      return `${lean} uses up a round corner of radius ${_formatG(narrowest!.r, 4)} after ${_formatG(reach, 4)} of ${whole}; draw that corner sharp, and round its edge with fillet() after extruding`;
+    }
+  }
+  return `${lean} closes the profile after ${_formatG(reach, 4)} of ${whole}; use a smaller taper or a shorter extrusion`;
+}
+
 /** How far the walls get before one of them vanishes. */
-function reachOf(sweep: (height: number) => Part, amount: number, side: number): number {
-  let [low, high] = [0, amount];
+function reachOf(sweepTo: (height: number) => Part, height: number): number {
+  let [low, high] = [0, height];
   for (let round = 0; round < 16; round += 1) {
     const middle = (low + high) / 2;
     try {
-      scope(() => void sweep(side * middle));
+      scope(() => void sweepTo(middle));
       low = middle;
     } catch (error) {
       if (_isCrash(error) || !(error instanceof KernelError)) throw _crashOf(error);
