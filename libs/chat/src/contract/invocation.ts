@@ -64,6 +64,7 @@ export interface InputIssue {
 
 /** How many characters of JSON the tool results of one answer may take together. */
 export interface ResultBudget {
+  readonly left: number;
   /** Whether so many more fit. They are counted only then. */
   admit(characters: number): boolean;
   /** Counts them whether they fit or not. */

@@ -103,7 +103,7 @@ test('a long result goes into a file, and its beginning to the model', async () 
     async () => ({ content, isError: false, approval: { interruptId: 'i' } }),
     () => files,
   );
-  const budget = { admit: vi.fn(() => true), charge: vi.fn() };
+  const budget = { left: 0, admit: vi.fn(() => true), charge: vi.fn() };
   const result = await invoke(invocationOf('grep', { resultBudget: budget }));
   const shown = result.content as Record<string, any>;
   expect(result.approval).toEqual({ interruptId: 'i' });
@@ -132,7 +132,7 @@ test.for<[what: string, toolName: string, content: JsonValue, isError: boolean]>
 ])('%s stay whole, however long they are', async ([, toolName, content, isError]) => {
   const writeBinaryFile = vi.fn();
   const charge = vi.fn();
-  const resultBudget = { admit: () => false, charge };
+  const resultBudget = { left: 0, admit: () => false, charge };
   const invoke = withResultOffload(
     async () => ({ content, isError }),
     () => ({ writeBinaryFile }),
@@ -144,7 +144,7 @@ test.for<[what: string, toolName: string, content: JsonValue, isError: boolean]>
 
 test('a short result that the answer has no room for is stored, and shown whole if it can’t be', async () => {
   const content = [{ a: 1 }, { b: 2 }];
-  const resultBudget = { admit: () => false, charge: vi.fn() };
+  const resultBudget = { left: 0, admit: () => false, charge: vi.fn() };
   const writeBinaryFile = vi.fn(async (): Promise<void> => undefined);
   const invoke = withResultOffload(
     async () => ({ content, isError: false }),
@@ -157,4 +157,24 @@ test('a short result that the answer has no room for is stored, and shown whole 
   );
   writeBinaryFile.mockRejectedValueOnce(new Error('disk full'));
   expect(await invoke(invocationOf('web_search', { resultBudget }))).toMatchObject({ content });
+});
+
+test('a file comes in shorter pages where the answer has little room', async () => {
+  const lines = Array.from({ length: 900 }, (_, index) => `width${index} = ${index}`);
+  const { call } = await openProject({ a: lines.join('\n'), b: `${'x'.repeat(50_000)}\nc` });
+  const budget = { left: 8000, admit: () => false, charge: vi.fn() };
+  const read = (targetFile: string) => call('read_file', { targetFile }, { resultBudget: budget });
+  const page = await read('a');
+  expect(page['content']).toBe(lines.slice(0, page['endLine']).join('\n'));
+  expect(page['content'].length).toBeGreaterThan(3900);
+  expect(page['content'].length).toBeLessThanOrEqual(4000);
+  expect(page).toMatchObject({
+    totalLines: 900,
+    message: `Go on with offset ${page['endLine'] + 1}.`,
+  });
+  expect(budget.charge.mock.calls[0]![0]).toBeLessThan(5000);
+  expect(await read('b')).toMatchObject({
+    content: 'x'.repeat(4000),
+    message: 'Line 1 is cut: it has 50000 characters. Go on with offset 2.',
+  });
 });

@@ -7,6 +7,7 @@ import {
   type ToolInvocation,
   type ToolResult,
 } from '../contract/index.ts';
+import { shortenPage, type FilePage } from '../rpc/handlers/file-page.ts';
 import { previewOf } from './preview.ts';
 import { renderForReading } from './render-for-reading.ts';
 
@@ -14,6 +15,9 @@ type Invoke = (invocation: ToolInvocation) => Promise<ToolResult>;
 
 /** Characters of JSON, which are some 8,000 tokens. */
 const resultLimit = 32_000;
+
+/** Characters. With less of a file, a model would have to ask too often. */
+const LEAST_PAGE = 2000;
 
 const image = /"data:image\//;
 
@@ -28,6 +32,11 @@ export function withResultOffload(
   return async (invocation) => {
     const result = await invoke(invocation);
     const { toolCallId, toolName, signal, resultBudget } = invocation;
+    if (toolName === toolNames.readFile && !result.isError && resultBudget) {
+      const content = shorterPage(result.content, resultBudget.left);
+      resultBudget.charge(JSON.stringify(content).length);
+      return { ...result, content };
+    }
     const text = JSON.stringify(result.content);
     if (result.isError || isNeverOffloaded(toolName) || image.test(text)) {
       resultBudget?.charge(text.length);
@@ -56,6 +65,12 @@ export function withResultOffload(
     resultBudget?.charge(JSON.stringify(content).length);
     return { ...result, content };
   };
+}
+
+/** Files come in pages, and their rest can be read next. Each page leaves room for others beside it. */
+function shorterPage(content: JsonValue, left: number): JsonValue {
+  const page = content as unknown as FilePage;
+  return shortenPage(page, Math.max(LEAST_PAGE, Math.floor(left / 2))) as unknown as JsonValue;
 }
 
 function isNeverOffloaded(toolName: string): boolean {

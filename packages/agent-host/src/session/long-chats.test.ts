@@ -118,6 +118,19 @@ test('one result that is larger than the window is cleared, and the model asks f
   expect(last).toMatchObject({ content: [{ text: expect.stringContaining('smaller part') }] });
 });
 
+test('results of one answer that are too long together make room, the oldest first', async () => {
+  const names = ['f1', 'f2', 'f3'];
+  const calls = names.map((targetFile) => ({ name: 'read_file', input: { targetFile } }));
+  const agent = await work({
+    rules: [({ messages }) => (messages.length < 3 ? { calls } : { text: 'Done.' })],
+    files: filesOf(3, 'A line of text. '.repeat(1800)),
+  });
+  expect(agent.end).toMatchObject({ state: 'completed' });
+  const results = agent.server.requests.at(-1)!.messages.filter(({ role }) => role === 'tool');
+  const isCleared = results.map(({ text }) => text.includes('smaller part'));
+  expect(isCleared).toEqual([true, true, false]);
+});
+
 test('a summary that fails costs nothing as long as the chat fits, and ends the run when it does not', async () => {
   const refusal = {
     status: 402,

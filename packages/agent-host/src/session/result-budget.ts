@@ -4,6 +4,9 @@ import type { ResultBudget } from '@zorlen/chat/contract';
 export function createResultBudget(characters: number): ResultBudget {
   let left = characters;
   return {
+    get left() {
+      return left;
+    },
     admit(wanted) {
       if (wanted > left) return false;
       left -= wanted;

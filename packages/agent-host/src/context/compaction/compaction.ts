@@ -125,7 +125,18 @@ export class Compaction {
     const mayFit = !isForced && before.tokens < this.#options.model.contextWindow;
     if (!cut || fold.strikes >= MOST_STRIKES) {
       if (mayFit) return false;
-      throw tooLong(details);
+      // The newest results may be what is too long. The model can ask for smaller parts of them.
+      const large = isForced ? [] : this.#largeUntilFits(request.messages, before.tokens);
+      if (large.length === 0) throw tooLong(details);
+      const tokensLeft = before.tokens - savedBy(large);
+      const tier = 'tool_result_clearing';
+      this.#writeCleared(large, {
+        ...details,
+        tier,
+        tokensAfter: tokensLeft,
+        cleared: large.length,
+      });
+      return true;
     }
     const made = await this.#makeSummary(cut.old, request.signal).catch((error: unknown) => {
       if (!(error instanceof SummaryError)) throw error;
@@ -248,6 +259,16 @@ export class Compaction {
     // A provider's own count holds the others too.
     if (counted.anchor) return counted;
     return { tokens: counted.tokens + messageTokens(others.map((message) => ({ message }))) };
+  }
+
+  /** As many of the large results as have to go, the oldest first. Nothing when that isn't enough. */
+  #largeUntilFits(messages: readonly ShownMessage[], tokens: number): readonly ClearedResult[] {
+    const large = [...this.#largeResults(messages)];
+    for (let count = 1; count <= large.length; count += 1) {
+      const { cleared } = clearOldToolResults(messages, new Set(large.slice(0, count)));
+      if (tokens - savedBy(cleared) <= this.#budget) return cleared;
+    }
+    return [];
   }
 
   /** Results that alone take most of what is kept. */
