@@ -129,7 +129,9 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       if (distance === undefined) return mixedEvidence;
       const accuracy = subject.accuracy + other!.accuracy;
       const rounding = subject.rounding + other!.rounding;
-      const isCoarse = subject.isCoarse || other!.isCoarse;
+      // Triangles of round surfaces may lie apart where the surfaces themselves overlap.
+      const isUnseen = (expected.atLeast ?? 0) > 0 && distance < accuracy;
+      const isCoarse = subject.isCoarse || other!.isCoarse || isUnseen;
       return compareLength({ accuracy, rounding, isCoarse }, 'The distance', distance, expected);
     },
   },
