@@ -21,6 +21,18 @@ const typing = 'typing';
 type Calls = readonly { readonly name: string; readonly input: object }[];
 type Step = typeof typing | Calls;
 
+test('a file that begins with a byte order mark is known like others', async () => {
+  const { root, registry } = await openProject({ [targetFile]: `\uFEFF${lines}` });
+  const left = [[read()], [edit('a1', 'b1')], [replace]];
+  const agent = await openAgent({
+    rules: [() => ({ calls: left.shift() ?? [], text: 'Done.' })],
+    tools: registry,
+  });
+  await agent.say('run', 'Write it anew');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(await readFile(join(root, targetFile), 'utf8')).toContain('cube(7);');
+});
+
 test.each<[what: string, steps: readonly Step[], isKept: boolean]>([
   ['after it has read the file', [[read()], [replace]], false],
   ['over a line that was typed since', [[read()], typing, [replace]], true],

@@ -84,11 +84,15 @@ function afterChange(known: Knowledge, { digest, content }: Told): Knowledge {
   const isEdit = 'occurrences' in content;
   if (!isEdit || !isPlainRecord(diffStats))
     return { text: digest, latest: digest, readLines: Infinity };
-  const before = contentDigestOf(new TextEncoder().encode(String(diffStats.originalContent)));
-  const isKnown = before === known.text;
+  // The text comes without the byte order mark that the file may begin with.
+  const texts = ['', '\uFEFF'].map((mark) => `${mark}${String(diffStats.originalContent)}`);
+  const before = new Set<unknown>(
+    texts.map((text) => contentDigestOf(new TextEncoder().encode(text))),
+  );
+  const isKnown = before.has(known.text);
   return {
     text: isKnown ? digest : known.text,
-    latest: before === known.latest ? digest : known.latest,
+    latest: before.has(known.latest) ? digest : known.latest,
     readLines: isKnown ? Infinity : 0,
   };
 }
