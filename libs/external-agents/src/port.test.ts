@@ -94,6 +94,18 @@ test.each(['grok', 'claude'])(
   },
 );
 
+test('a usage limit is forgotten once a turn ends well without it', async () => {
+  const chat = await openChat();
+  const known = async () =>
+    [...JSON.stringify(await chat.messages()).matchAll(/"limit":(null|\{[^}]*\})/g)].at(-1)?.[1];
+  await chat.start('r1', 'until the limit');
+  await chat.ended('r1');
+  expect(await known()).toBe('{"resetsAt":1900000000}');
+  await chat.start('r2', 'Again');
+  await chat.ended('r2');
+  expect(await known()).toBe('null');
+});
+
 test('what an agent tells wrongly is left out, and its turn goes on', async () => {
   const chat = await openChat();
   await chat.start('r1', 'nonsense');

@@ -38,6 +38,8 @@ class AcpSession implements SessionActor {
   #sessionId: string | undefined;
   #priorUsage: SessionUsage | undefined;
   #limit: UsageLimit | undefined;
+  /** Whether the agent has told of its limit in this turn. */
+  #hasToldLimit = false;
   #defaultModeId: string | null | undefined;
   #promptedRequestId: string | null = null;
   /** Whether the agent knows nothing of the chat yet. */
@@ -172,6 +174,8 @@ class AcpSession implements SessionActor {
     if (!failure) this.#priorUsage = report?.usage ?? this.#priorUsage;
     const ended: TurnOutcome =
       outcome.ok && failure ? { ok: false, failure } : outcome.ok ? { ...outcome, title } : outcome;
+    // An agent that works and tells of no limit has none any more.
+    if (ended.ok && !this.#wasStopped && !this.#hasToldLimit) this.#limit = undefined;
     const lost = await callback.record(this.#recordOf(lent), { required: ended.ok });
     return lost ? { ok: false, failure: lost } : ended;
   }
@@ -255,6 +259,7 @@ class AcpSession implements SessionActor {
     const metadata = this.#dialect.prompting?.({ sessionId, requestId });
     const sent = { sessionId, prompt, ...(metadata && { _meta: metadata }) };
     this.#promptedRequestId = requestId;
+    this.#hasToldLimit = false;
     this.#isPrompting = true;
     let answer: PromptResponse;
     try {
@@ -290,7 +295,10 @@ class AcpSession implements SessionActor {
 
   #takeLimit(metadata: unknown): void {
     if (!isPlainRecord(metadata)) return;
-    this.#limit = this.#dialect.limitIn?.(metadata) ?? this.#limit;
+    const limit = this.#dialect.limitIn?.(metadata);
+    if (!limit) return;
+    this.#limit = limit;
+    this.#hasToldLimit = true;
   }
 
   #takeNotification(method: string, params: unknown): void {
