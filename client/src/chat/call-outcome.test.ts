@@ -39,7 +39,7 @@ test.each([
 
 test.each([
   [undefined, 'Running … asked you first'],
-  ['approved', 'Running … you allowed it'],
+  ['approved', 'Asked to run … you allowed it'],
   ['denied', 'Couldn’t run … you didn’t allow it'],
 ])('of a command that asked first, and was %s, people read “%s”', (decision, line) => {
   const content = { errorCode: 'APPROVAL_PENDING', message: 'The run pauses.' };

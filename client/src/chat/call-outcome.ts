@@ -33,8 +33,10 @@ export function outcomeOf(
   if (errorCode === 'CALL_POSTPONED') return pending('postponed', 'left for later'); // it stood beside one that asks
   if (errorCode === 'APPROVAL_PENDING') {
     if (decision === undefined) return pending('asked', 'asked you first');
-    if (decision === 'approved') return pending('asked', 'you allowed it'); // the call is made again
-    return { state: 'asked', verb: 'failed', note: 'you didn’t allow it', reason: '' };
+    // The agent makes the call again, and that one tells how it went.
+    const isAllowed = decision === 'approved';
+    const note = isAllowed ? 'you allowed it' : 'you didn’t allow it';
+    return { state: 'asked', verb: isAllowed ? 'asked' : 'failed', note, reason: '' };
   }
   const isCut = errorCode === 'USER_INTERRUPTED' || errorCode === 'CLIENT_DISCONNECTED'; // Qiv itself had ended
   if (isCut || (result.isError && status === 'stopped')) {

@@ -7,6 +7,8 @@ export interface CallWords {
   /** The verb while the tool runs. */
   readonly doing: string;
   readonly done: string;
+  /** For a call that the person was asked about, and that is made again. */
+  readonly asked: string;
   /** For a call that came to nothing. */
   readonly failed: string;
   /** The file, address or words that the tool works on. */
@@ -83,9 +85,10 @@ const words: Readonly<Record<ToolName, WordsOfTool>> = {
 export function wordsOfCall(toolName: string, input: JsonValue, title?: string): CallWords {
   const told = getOwn<WordsOfTool>(words, toolName);
   if (!told) {
-    if (title) return { doing: '', done: '', failed: 'Failed:', object: title };
+    if (title) return { doing: '', done: '', asked: '', failed: 'Failed:', object: title };
     const object = toolName.replaceAll('_', ' ');
-    return { doing: 'Calling', done: 'Called', failed: 'Couldn’t call', object };
+    const asked = 'Asked to call';
+    return { doing: 'Calling', done: 'Called', asked, failed: 'Couldn’t call', object };
   }
   const [doing, done, infinitive, field] = told;
   const value = isPlainRecord(input) ? input[field] : undefined;
@@ -93,6 +96,7 @@ export function wordsOfCall(toolName: string, input: JsonValue, title?: string):
   return {
     doing,
     done,
+    asked: `Asked to ${infinitive}`,
     failed: `Couldn’t ${infinitive}`,
     object: object || (field === 'path' ? 'the project' : ''),
   };
