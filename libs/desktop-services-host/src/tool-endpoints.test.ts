@@ -16,10 +16,10 @@ test('hands each request to the endpoint of its path', async () => {
     handle: async (_, response) => void response.end('tools'),
   });
   endpoints.register('/broken', { handle: () => Promise.reject(new Error('broken')) });
-  const ask = async (path: string) => {
+  const ask = async (path: string, headers: Readonly<Record<string, string>> = {}) => {
     const { promise, resolve, reject } = Promise.withResolvers<string>();
     const { port } = new URL(endpoints.origin);
-    request({ port, path, host: '127.0.0.1' }, async (response) =>
+    request({ port, path, host: '127.0.0.1', headers }, async (response) =>
       resolve(`${response.statusCode} ${await text(response)}`),
     )
       .on('error', reject)
@@ -27,6 +27,12 @@ test('hands each request to the endpoint of its path', async () => {
     return promise;
   };
   expect(await ask('/p?query')).toBe('200 tools');
+  const { port } = new URL(endpoints.origin);
+  const ours = { host: `localhost:${port}`, origin: endpoints.origin };
+  expect(await ask('/p', ours)).toBe('200 tools');
+  const others = [{ host: `example.org:${port}` }, { origin: 'http://example.org' }];
+  for (const headers of [...others, { origin: 'null' }])
+    expect(await ask('/p', headers)).toBe('403 ');
   expect(await ask('/other')).toBe('404 ');
   expect(await ask('//')).toBe('404 '); // no address at all
   expect(await ask('/broken')).toBe('500 ');

@@ -56,6 +56,10 @@ export class ToolEndpoints {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!isForUs(request)) {
+      response.writeHead(403).end();
+      return;
+    }
     const path = pathOf(request.url);
     const endpoint = path === undefined ? undefined : this.#endpoints.get(path);
     if (!endpoint) {
@@ -70,6 +74,16 @@ export class ToolEndpoints {
       response.end();
     }
   }
+}
+
+/**
+ * A page that gives its own name the address of this computer could reach the tools, as could any other page. Programs
+ * send no origin.
+ */
+function isForUs({ headers: { host, origin }, socket: { localPort } }: IncomingMessage): boolean {
+  const hosts = ['127.0.0.1', 'localhost'].map((name) => `${name}:${localPort}`);
+  const isOurs = origin === undefined || hosts.some((one) => origin === `http://${one}`);
+  return isOurs && hosts.includes(host?.toLowerCase() ?? '');
 }
 
 /** Returns nothing for a target that is no address, which any program may send. */
