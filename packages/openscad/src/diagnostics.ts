@@ -40,8 +40,8 @@ export class RunReport implements Report {
     this.#add('error', message, at);
   }
 
-  failWith({ message, at }: ModelFault): void {
-    this.fail(message, at);
+  failWith({ message, at, isWarning }: ModelFault): void {
+    this.#add(isWarning ? 'warning' : 'error', message, at);
   }
 
   echo(text: string): void {

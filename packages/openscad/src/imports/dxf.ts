@@ -33,6 +33,14 @@ export function readDxf(bytes: Uint8Array, { layer, sidesOf }: DrawingOptions): 
   return joinEnds(entities.flatMap((entity) => pathsOf(entity, drawing.blocks, sidesOf)));
 }
 
+/** Why the drawing gave nothing. */
+export function findEmptinessOfDxf(bytes: Uint8Array, { layer }: DrawingOptions): string {
+  const { entities } = parseDxf(bytes);
+  if (entities.length === 0) return 'it has no shapes';
+  const isThere = layer === undefined || entities.some((one) => one.layer === layer);
+  return isThere ? 'it has no closed lines' : `it has no shapes on the layer "${layer}"`;
+}
+
 export function parseDxf(bytes: Uint8Array): IDxf {
   const drawing = new Parser!().parseSync(new TextDecoder().decode(bytes));
   if (!drawing) throw new TypeError('it is no DXF drawing.');

@@ -78,6 +78,29 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
   ['a.svg', svg('width="100mm" height="100mm" viewBox="0 0 100 100"', rectangle), 1200],
   ['a.svg', svg('viewBox="0 0 100 100"', rectangle), 149.3423],
   ['a.svg', svg('width="10cm" height="5cm" viewBox="0 0 100 100"', rectangle), 300],
+  ['a.svg', svg('width="6em" height="5e1mm" viewBox="0 0 100 100"', rectangle), 300],
+  ['a.svg', svg('width="50%" height="6rem" viewBox="0 0 100 100"', rectangle), 37.3356],
+  ...(
+    [
+      ['layer = "Lid"', 10],
+      ['layer = "Inner"', 6],
+      ['layer = "Lid", id = "i"', 6],
+      ['id = "h"', 5],
+    ] as const
+  ).map(([chosen, area]): [string, string, number, string] => [
+    'a.svg',
+    svg(
+      'viewBox="0 0 9 9"',
+      `<rect width="1" height="3"/>
+       <g inkscape:groupmode="layer" inkscape:label="Lid" style="display:none">
+         <rect width="4" height="1"/>
+         <g inkscape:groupmode="layer" inkscape:label="Inner" id="i"><rect y="2" width="6" height="1"/></g>
+         <rect id="h" y="4" width="5" height="1" display="none"/>
+       </g>`,
+    ).replace('viewBox', 'width="9mm" height="9mm" viewBox'),
+    area,
+    `linear_extrude(1) import("a.svg", ${chosen})`,
+  ]),
   [
     'a.svg',
     svg(
@@ -108,6 +131,8 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
       ['<circle cx="20" cy="20" r="5"/>', 78.2172],
       ['<path d="M10 10 C 10 20 20 20 20 10 A 6 4 30 0 0 10 10 Z"/>', 83.1537],
       ['<path stroke-width="4" stroke-linecap="square" d="M5 5 H25"/>', 96],
+      ['<path stroke-width="4" stroke-linejoin="round" d="M5 5 H25 V20"/>', 139.13],
+      ['<path stroke-width="4" stroke-linejoin="bevel" d="M5 5 H25 L10 9"/>', 118.59],
     ] as const
   ).map(([shapes, area]): [string, string, number] => [
     'a.svg',
@@ -158,6 +183,29 @@ test.for<[call: string, message: string]>([
     expect(model.triangleCount).toBeGreaterThan(0);
   },
 );
+
+test.for<[drawing: string, reason: string, chosen?: string]>([
+  [`<g display="none">${rectangle}</g>`, 'all of its shapes are hidden'],
+  ['<text>Lid</text>', 'it has texts alone. Turn them into paths'],
+  [rectangle, 'it has no layer "Lid"', ', layer = "Lid"'],
+  [rectangle, 'nothing in it has the id "lid"', ', id = "lid"'],
+  [drawing, 'it has no shapes on the layer "lid"', ', layer = "lid"'],
+  ['0 SECTION 2 ENTITIES 0 LINE 8 a 10 0 20 0 11 9 21 0 0 ENDSEC 0 EOF ', 'it has no closed lines'],
+])('a drawing that gives nothing is told: %s', async ([shapes, reason, chosen = '']) => {
+  const isDxf = shapes.startsWith('0');
+  const name = isDxf ? 'a.dxf' : 'a.svg';
+  const files = {
+    [name]: isDxf ? shapes.replaceAll(' ', '\n') : svg('viewBox="0 0 9 9"', shapes),
+  };
+  const engine = new OpenScadEngine();
+  for (const corner of [1, 2]) {
+    const source = `square(${corner}); import("${name}"${chosen});`;
+    const { diagnostics, area } = await renderModel(source, { files }, engine);
+    const message = `There is nothing to see of "${name}": ${reason}.`;
+    expect(diagnostics).toMatchObject([{ message, severity: 'warning' }]);
+    expect(area).toBe(corner ** 2);
+  }
+});
 
 /** The pyramid without one of its sides. */
 const openStl = `solid a\n${triangles

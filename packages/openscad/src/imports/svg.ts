@@ -2,6 +2,7 @@ import type { XMLParser } from 'fast-xml-parser';
 import { curvePoints } from '../geometry/curves.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import type { DrawingOptions } from './drawings.ts';
+import { strokesOf } from './strokes.ts';
 
 interface Libraries {
   readonly parser: XMLParser;
@@ -42,7 +43,12 @@ export function readSvg(bytes: Uint8Array, options: DrawingOptions): Point2[][][
   const root = elementsOf(nodes).find(({ name }) => name === 'svg');
   if (root === undefined) throw new TypeError('it is no SVG drawing.');
   const areas: Point2[][][] = [];
-  const whole = { transform: '', isWanted: options.id === undefined, definitions: definedIn(root) };
+  const whole: Context = {
+    transform: '',
+    isOnLayer: options.layer === undefined,
+    isInElement: options.id === undefined,
+    definitions: definedIn(root),
+  };
   collectShapes(root, whole, options, areas);
   const place = placementOf(root.attributes, options.dpi);
   return areas.map((area) => area.map((path) => path.map(place)));
@@ -61,7 +67,9 @@ function elementsOf(nodes: readonly XmlNode[]): XmlElement[] {
 
 interface Context {
   readonly transform: string;
-  readonly isWanted: boolean;
+  /** It is on the layer that the model names, or in the element with the id. */
+  readonly isOnLayer: boolean;
+  readonly isInElement: boolean;
   /** What can be drawn by its id. Within such a drawing there is nothing, so that none draws itself. */
   readonly definitions: ReadonlyMap<string, XmlElement>;
 }
@@ -85,23 +93,29 @@ function collectShapes(
   into: Point2[][][],
 ): void {
   if (/^(?:defs|symbol|clipPath|mask|pattern|marker)$/.test(name)) return;
-  if (styleOf(attributes, 'display') === 'none') return;
+  // What is asked for by its name is drawn even where it is hidden: parts of a model often lie on layers of one drawing.
+  if (outer.isOnLayer && outer.isInElement && isHidden(attributes)) return;
   const context: Context = {
     transform: `${outer.transform} ${attributes['transform'] ?? ''}`,
-    isWanted: outer.isWanted || attributes['id'] === options.id,
+    isOnLayer: outer.isOnLayer || layerNameOf(attributes) === options.layer,
+    isInElement: outer.isInElement || attributes['id'] === options.id,
     definitions: outer.definitions,
   };
-  const data = context.isWanted ? pathData(name, attributes, options) : undefined;
+  const isWanted = context.isOnLayer && context.isInElement;
+  const data = isWanted ? pathData(name, attributes, options) : undefined;
   if (data !== undefined) {
     const map = mapOf(context.transform);
     const lines = flatten(data, options).map((line) => line.map((point) => mapped(point, map)));
     const areas = name === 'polyline' ? [] : lines.filter(isClosed);
     if (areas.length > 0) into.push(areas);
-    const width = strokeWidthOf(attributes) * scaleOf(map);
-    const cap = styleOf(attributes, 'stroke-linecap');
-    for (const line of lines) {
-      if (!areas.includes(line))
-        into.push(...strokesOf(line, width, cap).map((stroke) => [stroke]));
+    const stroke = {
+      width: strokeWidthOf(attributes) * scaleOf(map),
+      cap: styleOf(attributes, 'stroke-linecap'),
+      join: styleOf(attributes, 'stroke-linejoin'),
+    };
+    const open = lines.filter((line) => !areas.includes(line));
+    for (const line of open) {
+      into.push(...strokesOf(line, stroke, FEWEST_SIDES).map((part) => [part]));
     }
   }
   for (const child of children) collectShapes(child, context, options, into);
@@ -111,6 +125,36 @@ function collectShapes(
   if (!drawn) return;
   const transform = `${context.transform} translate(${Number.parseFloat(x)} ${Number.parseFloat(y)})`;
   collectShapes(drawn, { ...context, transform, definitions: new Map() }, options, into);
+}
+
+function isHidden(attributes: Attributes): boolean {
+  return styleOf(attributes, 'display') === 'none';
+}
+
+/** As Inkscape writes it. */
+function layerNameOf(attributes: Attributes): string | undefined {
+  return attributes['inkscape:groupmode'] === 'layer' ? attributes['inkscape:label'] : undefined;
+}
+
+/** Why the drawing gave nothing. */
+export function findEmptinessOfSvg(bytes: Uint8Array, { layer, id }: DrawingOptions): string {
+  const nodes = libraries!.parser.parse(new TextDecoder().decode(bytes)) as XmlNode[];
+  const elements = elementsOf(nodes).flatMap(withDescendants);
+  const has = (test: (element: XmlElement) => boolean) => elements.some(test);
+  if (layer !== undefined && !has(({ attributes }) => layerNameOf(attributes) === layer)) {
+    return `it has no layer "${layer}"`;
+  }
+  if (id !== undefined && !has(({ attributes }) => attributes['id'] === id)) {
+    return `nothing in it has the id "${id}"`;
+  }
+  if (has(({ attributes }) => isHidden(attributes))) return 'all of its shapes are hidden';
+  return has(({ name }) => name === 'text')
+    ? 'it has texts alone. Turn them into paths'
+    : 'it has no shapes';
+}
+
+function withDescendants(element: XmlElement): XmlElement[] {
+  return [element, ...element.children.flatMap(withDescendants)];
 }
 
 function styleOf(attributes: Attributes, name: string): string | undefined {
@@ -274,60 +318,6 @@ function scaleOf([a, b, c, d]: AffineMap): number {
   return Math.sqrt(Math.abs(a * d - b * c));
 }
 
-/** Each straight part as a rectangle, the corners between them, and the ends. */
-function strokesOf(line: readonly Point2[], width: number, cap: string | undefined): Point2[][] {
-  const parts = line.slice(1).flatMap((end, index) => {
-    const start = line[index]!;
-    const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
-    if (length === 0) return [];
-    const half = width / 2 / length;
-    const side: Point2 = [(end[1] - start[1]) * half, (start[0] - end[0]) * half];
-    return [{ start, end, side }];
-  });
-  const rectangles = parts.map(({ start, end, side }): Point2[] => [
-    moved(start, side, 1),
-    moved(end, side, 1),
-    moved(end, side, -1),
-    moved(start, side, -1),
-  ]);
-  const corners = parts.slice(1).map(({ start, side }, index) => {
-    return cornerAt(start, parts[index]!.side, side);
-  });
-  const [first, last] = [parts[0], parts.at(-1)];
-  if (!first || !last || (cap !== 'square' && cap !== 'round')) return [...rectangles, ...corners];
-  const sides = cap === 'square' ? 4 : FEWEST_SIDES;
-  const ends = [capAt(first.start, first.side, sides), capAt(last.end, last.side, sides)];
-  return [...rectangles, ...corners, ...ends];
-}
-
-/** A polygon around the end of a line, as wide as the line. */
-function capAt(end: Point2, [x, y]: Point2, sides: number): Point2[] {
-  const size = 1 / Math.cos(Math.PI / sides); // its sides are what touches the line
-  return Array.from({ length: sides }, (_, corner) => {
-    const angle = (2 * Math.PI * (corner + 0.5)) / sides;
-    const [cosine, sine] = [Math.cos(angle) * size, Math.sin(angle) * size];
-    return moved(end, [x * cosine - y * sine, x * sine + y * cosine], 1);
-  });
-}
-
-const MITER_LIMIT = 2; // times the width: sharper corners are cut off
-
-/** What two parts of a line leave open on the outer side of their corner, given their sides to the right. */
-function cornerAt(corner: Point2, before: Point2, after: Point2): Point2[] {
-  const turn = before[0] * after[1] - before[1] * after[0];
-  const outer = turn < 0 ? -1 : 1;
-  const [from, to] = [moved(corner, before, outer), moved(corner, after, outer)];
-  const size = before[0] ** 2 + before[1] ** 2;
-  const spread = 1 + (before[0] * after[0] + before[1] * after[1]) / size;
-  if (spread < 2 / MITER_LIMIT ** 2) return [corner, from, to];
-  const tip: Point2 = [(before[0] + after[0]) / spread, (before[1] + after[1]) / spread];
-  return [corner, from, moved(corner, tip, outer), to];
-}
-
-function moved([x, y]: Point2, [u, v]: Point2, times: number): Point2 {
-  return [x + u * times, y + v * times];
-}
-
 const unitsInMillimetres: Readonly<Record<string, number>> = {
   px: 25.4 / 96,
   mm: 1,
@@ -351,18 +341,22 @@ function placementOf(
     .split(/[\s,]+/)
     .map(Number);
   const hasBox = box.length === 4 && box.every(Number.isFinite) && box[2]! > 0 && box[3]! > 0;
-  const lengthOf = (text: string | undefined): number | undefined => {
-    const [, number, unit = ''] = /^\s*([\d.]+)\s*([a-z%]*)\s*$/.exec(text ?? '') ?? [];
-    if (number === undefined || unit === '%') return undefined;
-    return Number(number) * (unitsInMillimetres[unit] ?? pixel);
+  const lengthOf = (text: string | undefined, boxLength: number): number => {
+    const length = /^\s*(\+?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*([a-z%]*)\s*$/i;
+    const [, number, unit = ''] = length.exec(text ?? '') ?? [];
+    if (/^e[mx]$/.test(unit)) return boxLength; // there is no font: the drawing's own units are millimetres then
+    const size = unit === '' ? pixel : unit === '%' ? (boxLength * pixel) / 100 : undefined;
+    const millimetres = size ?? unitsInMillimetres[unit];
+    const isKnown = number !== undefined && millimetres !== undefined;
+    return isKnown ? Number(number) * millimetres : boxLength * pixel;
   };
   if (!hasBox) {
-    const bottom = lengthOf(height) ?? 0;
+    const bottom = lengthOf(height, 0);
     return ([x, y]) => [x, bottom - y];
   }
   const [left, top, boxWidth, boxHeight] = box as [number, number, number, number];
-  const wide = lengthOf(width) ?? boxWidth * pixel;
-  const high = lengthOf(height) ?? boxHeight * pixel;
+  const wide = lengthOf(width, boxWidth);
+  const high = lengthOf(height, boxHeight);
   const scales = [wide / boxWidth, high / boxHeight] as const;
   const [, alignX = 'Mid', alignY = 'Mid'] = /x(M\w\w)Y(M\w\w)/.exec(preserveAspectRatio) ?? [];
   const one = preserveAspectRatio.includes('slice') ? Math.max(...scales) : Math.min(...scales);

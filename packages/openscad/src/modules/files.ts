@@ -81,8 +81,13 @@ function makeImport(request: ModuleRequest): Shape | undefined {
   const [x = 0, y = 0] = vectorAt(request, 'origin', [2, 2]) ?? [];
   const scale = numberAt(request, 'scale') ?? 1;
   const parameters = JSON.stringify([options, resolution, x, y, scale, isCentered]);
-  return makeFromFile(request, file, { dimension: 2, parameters }, (kernel) => {
+  return makeFromFile(request, file, { dimension: 2, parameters }, (kernel, tell) => {
     const areas = format.read(bytes, options);
+    if (areas.every((area) => area.length === 0)) {
+      const reason = format.findEmptiness(bytes, options);
+      const message = `There is nothing to see of "${file.name}": ${reason}.`;
+      tell(new ModelFault(message, request.at, { isWarning: true }));
+    }
     const place = ([px, py]: Point2): Point2 => [(px - x) * scale, (py - y) * scale];
     const paths = areas
       .flatMap((area) => (areas.length === 1 ? area : withoutOverlaps(kernel, area)))
@@ -181,12 +186,12 @@ function makeFromFile(
   { run, at }: ModuleRequest,
   { name, bytes }: ReadFile,
   facts: Pick<MadeFacts, 'dimension' | 'parameters' | 'openFault'>,
-  read: (kernel: GeometryKernel) => Geometry,
+  read: (kernel: GeometryKernel, tell: (fault: ModelFault) => void) => Geometry,
 ): MadeShape {
   const parameters = `${digestOf(bytes)} ${facts.parameters}`;
-  return run.shapes.made({ ...facts, name: 'import', parameters }, (kernel) => {
+  return run.shapes.made({ ...facts, name: 'import', parameters }, (kernel, _children, tell) => {
     try {
-      return read(kernel);
+      return read(kernel, tell);
     } catch (error) {
       throw new ModelFault(`The file "${name}" can't be read: ${messageOf(error)}`, at);
     }
