@@ -1,3 +1,5 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
 import { isClosedTriangleMesh, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { expect, test } from 'vitest';
@@ -364,3 +366,28 @@ function highest({ positions }: MeshPart): number[] {
 }
 
 type MeshPart = Parameters<typeof isClosedTriangleMesh>[0][number];
+
+test("a fault inside the language's library is told with its reason", async () => {
+  const model = `@settings(kclVersion = 2.0)
+    profile = sketch(on = XY) { circle1 = circle(center = [10mm, 0mm], start = [11mm, 0mm]) }
+    axis = { direction = [0, 1rad], origin = [1mm, 0mm] }
+    body = revolve(region(segments = [profile.circle1]), axis = axis)`;
+  const script = `
+    import { startKernel } from '@zorlen/module-vm/testing';
+    import { zoo } from './index.ts';
+    process.on('uncaughtException', ({ message }) => {
+      console.log(message);
+      process.exit();
+    });
+    const { evaluate } = await startKernel(zoo(), { 'a.kcl': ${JSON.stringify(model)} });
+    await evaluate('a.kcl');`;
+  // It ends the process.
+  const { stdout } = await promisify(execFile)(
+    process.execPath,
+    ['--input-type=module', '--eval', script],
+    { cwd: import.meta.dirname },
+  );
+  expect(stdout).toBe(
+    "KCL's library failed at this model (expected length, found Known(Angle(Radians)))\n",
+  );
+});

@@ -17,11 +17,36 @@ export async function loadWasmModule({
     const module =
       getCompiledWasmModule(kclWasmUrl) ?? (await compileWasmStreaming(kclWasmUrl, tracer));
     library.initSync({ module });
+    explainPanics();
     return library;
   } catch (error) {
     throw KclError.simple('engine', `Failed to load WASM module: ${messageOf(error)}`);
   }
 }
+
+let explainsPanics = false;
+
+/**
+ * A panic of the library ends the process with an error that only says "unreachable". The library has printed the
+ * reason just before, so this puts it into the error, by which clients tell why the process has ended.
+ */
+function explainPanics(): void {
+  if (explainsPanics) return;
+  explainsPanics = true;
+  let reason = '';
+  const print = console.error;
+  console.error = (...values: unknown[]) => {
+    reason = panic.exec(String(values[0]))?.groups?.['reason'] ?? reason;
+    print(...values);
+  };
+  process.on('uncaughtExceptionMonitor', (error) => {
+    if (!reason || error.message !== 'unreachable') return;
+    error.message = `KCL's library failed at this model (${reason})`;
+  });
+}
+
+/** "panicked at args.rs:86:18:", and the reason in the next line. */
+const panic = /^panicked at .*\n(?:internal error: entered unreachable code: )?(?<reason>.+)/;
 
 /**
  * Lets the library wait for a model that it imports. It looks for timers in a window or a worker and knows these by
