@@ -23,10 +23,18 @@ const WHAT = 'import STEP';
 export function fromStep(contents: unknown): _Body | ShapeList<_Body> {
   const text = _text(contents);
   return scope(() => {
-    const { bodies } = _bodies(text);
-    if (bodies.length === 0) throw new RangeError('the STEP file holds no bodies');
+    const { bodies, skipped } = _bodies(text);
+    if (bodies.length === 0) {
+      throw new RangeError(`the STEP file holds no bodies${reasonsOf(skipped)}`);
+    }
     return bodies.length === 1 ? bodies[0]! : _list(bodies);
   });
+}
+
+function reasonsOf(skipped: readonly string[]): string {
+  if (skipped.length === 0) return '';
+  const more = skipped.length > 5 ? `; and ${skipped.length - 5} more` : '';
+  return ` that can be read: ${skipped.slice(0, 5).join('; ')}${more}`;
 }
 
 /** The bodies of the STEP file at a path. */

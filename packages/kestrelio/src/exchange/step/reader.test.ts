@@ -93,6 +93,10 @@ const shapes: Record<string, Part> = {
   ),
   'a pierced ring': Torus(6, 2).cut(Cylinder(1, 20).translate([6, 0, 0])),
   'a cone': Cone(4, 0, 7),
+  'half a ball': Sphere(27.48).cut(Box(110, 110, 110).translate([-55, 0, 0])),
+  'the lower half of a ball off the origin': Sphere(8.7)
+    .cut(Box(35, 35, 35).translate([0, 0, 17.5]))
+    .translate([56, 40, 14]),
   'a block with a ball-shaped cavity': Box(9, 9, 9).cut(Sphere(3)),
   'an extruded ellipse with a hole': Ellipse(3, 5).extrude(4).cut(Ellipse(2, 1).extrude(4)),
 };
@@ -215,6 +219,11 @@ test('a faulty body is left out with a note, and a solid with a hole is a sheet'
   const broken = text.replace(new RegExp(`#${first}=ADVANCED_FACE`), '#99999=ADVANCED_FACE');
   expect(read(broken).map(({ name }) => name)).toEqual(['open']);
   expect(warnings).toEqual([expect.stringContaining(`the STEP file has no entity #${first}`)]);
+
+  const alone = toStep(Box(1, 1, 1)).replace(/#\d+=ADVANCED_FACE/, '#99999=ADVANCED_FACE');
+  expect(() => fromStep(alone)).toThrow(
+    /^the STEP file holds no bodies that can be read: body #\d+.*: the STEP file has no entity #\d+/,
+  );
 });
 
 test('named coordinate systems, curves and points are read beside the bodies', () => {

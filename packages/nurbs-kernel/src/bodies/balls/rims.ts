@@ -1,6 +1,6 @@
 import type { Curve } from '../../curves/data.ts';
 import { pointOn } from '../../curves/evaluate.ts';
-import { add, cross, dot, subtract, unit, type Vector } from '../../vectors.ts';
+import { add, cross, dot, norm, subtract, unit, type Vector } from '../../vectors.ts';
 import type { Rim } from '../rims.ts';
 
 export type RimEdges = readonly {
@@ -58,7 +58,7 @@ export function leftOf(paths: readonly (readonly Vector[])[]): number {
 function polygonsArea(paths: readonly (readonly Vector[])[]): number {
   const whole = 4 * Math.PI;
   const areas = paths.map((path) => {
-    const middle = unit(path.reduce(add));
+    const middle = middleOf(path);
     const triangles = path.map((to, at) => {
       const from = path.at(at - 1)!;
       const across = 1 + dot(middle, from) + dot(from, to) + dot(to, middle);
@@ -68,4 +68,17 @@ function polygonsArea(paths: readonly (readonly Vector[])[]): number {
     return area - whole * Math.floor(area / whole);
   });
   return areas.reduce((sum, area) => sum + area) - (paths.length - 1) * whole;
+}
+
+/**
+ * A place on the ball that lies far from the path and from its mirror image, where triangles with the path would have no
+ * certain area. The mean of a half ball's rim is the centre, or lies beside it by nothing but rounding.
+ */
+function middleOf(path: readonly Vector[]): Vector {
+  const mean = path.reduce(add);
+  const normal = path.map((to, at) => cross(path.at(at - 1)!, to)).reduce(add);
+  const clearance = (place: Vector) =>
+    norm(place) - Math.max(...path.map((at) => Math.abs(dot(place, at))));
+  const [first, second] = [mean, normal].map(unit) as [Vector, Vector];
+  return clearance(second) > clearance(first) ? second : first;
 }
