@@ -1,5 +1,5 @@
 import { modelingFrame, type GlbScenePrimitive } from '@zorlen/gltf';
-import { AssimpError, type NamedFile, type ResolveFile } from '../backend/contract.ts';
+import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import {
   lookOf,
   parsePackagedModel,
@@ -13,6 +13,7 @@ import type { ReadingSettings } from './contract.ts';
 import { multiply, type Matrix } from './matrices.ts';
 import { createMaterial, createPrimitive, MeshScene } from './mesh-scene.ts';
 import { unpack } from './packages.ts';
+import { PlacementLimit } from './placement-limit.ts';
 import {
   isProjectFile,
   readPrintProject,
@@ -21,10 +22,6 @@ import {
   type ProjectPart,
 } from './print-project.ts';
 import { scanXml } from './xml-scanner.ts';
-
-/** Objects that are made of objects can stand for more shapes than anybody could see. */
-const MAX_PLACED_OBJECTS = 100_000;
-const MAX_DEPTH = 50;
 
 /** Reads what the package has to be built: its objects with their names, colours and places. */
 export function read3mf(
@@ -99,7 +96,7 @@ class PackageBuilder {
   readonly #project: PrintProject;
   readonly #models = new Map<string, PackagedModel>();
   readonly #surfaces = new Map<MeshPiece, Map<string | undefined, readonly GlbScenePrimitive[]>>();
-  #placed = 0;
+  readonly #limit: PlacementLimit;
 
   constructor(
     name: string,
@@ -111,6 +108,7 @@ class PackageBuilder {
     this.#files = files;
     this.#rootPath = rootPath;
     this.#project = project;
+    this.#limit = new PlacementLimit(name);
   }
 
   modelAt(path: string): PackagedModel {
@@ -135,11 +133,7 @@ class PackageBuilder {
     around: Surroundings,
     part?: ProjectPart,
   ): void {
-    this.#placed += 1;
-    if (this.#placed > MAX_PLACED_OBJECTS || around.depth > MAX_DEPTH) {
-      const message = `${this.#name} is made of more objects than can be shown.`;
-      throw new AssimpError('LIMIT_EXCEEDED', message);
-    }
+    this.#limit.count(around.depth);
     const modelPath = path?.replace(/^\//, '') ?? around.path;
     const object = this.modelAt(modelPath).objects.get(objectId);
     if (!object) throw new Error(`${this.#name} has no object "${objectId}", but uses it`);

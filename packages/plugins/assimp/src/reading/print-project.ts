@@ -99,7 +99,7 @@ function describePart(
   };
 }
 
-function useOf(settings: Settings): ProjectPart['use'] {
+export function useOf(settings: Settings): ProjectPart['use'] {
   const kind = settings.get('subtype') ?? settings.get('volume_type');
   if (kind === undefined) return settings.get('modifier') === '1' ? 'settings' : 'print';
   if (/^negative/i.test(kind)) return 'cut';
