@@ -237,6 +237,10 @@ test('a model without geometry is empty, and warns when it returned nothing', as
   for (const [text, issues] of [
     ['export default () => [];', undefined],
     ['export default () => {};', [{ code: 'GEOMETRY_INVALID', severity: 'warning' }]],
+    [
+      `export const result = ${cube};`,
+      [{ message: 'The model returned nothing. Write "export default result".' }],
+    ],
   ] as const) {
     const { handle, runtime, ...kernel } = await evaluate(text);
     const request = { entryPath: 'a.manifold.ts', parameters: {} };

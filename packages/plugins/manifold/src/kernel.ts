@@ -22,7 +22,9 @@ import {
   loadModelModule,
   registerKernelModule,
   retireModule,
+  type ModelExports,
 } from '@zorlen/runtime/kernel-services';
+import type { KernelIssue } from '@zorlen/types';
 import { ManifoldBuildError } from './build-error.ts';
 import { glbAt } from './glb-at.ts';
 import type { ManifoldHandle } from './handle.ts';
@@ -110,7 +112,7 @@ export function evaluate(
         ...measurements,
       };
       if (output === undefined || output === null) {
-        return { handle: { glb, program }, issues: [createNothingReturnedIssue(kernelId)] };
+        return { handle: { glb, program }, issues: [nothingReturned(exports)] };
       }
       return { handle: { glb, program } };
     } catch (error) {
@@ -122,6 +124,13 @@ export function evaluate(
     }
   };
   return runAlone(library, () => withProjectFiles(entryPath, runtime, library, build));
+}
+
+/** Some editors save the shapes as a constant, which is easily left without the words that return it. */
+function nothingReturned({ default: byDefault, main, result }: ModelExports): KernelIssue {
+  const issue = createNothingReturnedIssue(kernelId);
+  if ((byDefault ?? main) !== undefined || result === undefined) return issue;
+  return { ...issue, message: 'The model returned nothing. Write "export default result".' };
 }
 
 export async function render(
