@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'vitest';
 import { toRgb } from './colours.ts';
-import { _formatG, _repr, _reprValue, _typeName } from './text.ts';
+import { _formatG, _reprValue, _typeName } from './text.ts';
 import { Vector } from './vector.ts';
 
 describe('numbers in messages', () => {
@@ -22,12 +22,6 @@ describe('numbers in messages', () => {
   ] as const) {
     test(`${value} is "${text}"`, () => assert.equal(_formatG(value, precision), text));
   }
-});
-
-test('texts are quoted so that all of them can be read', () => {
-  assert.equal(_repr("it's"), `"it's"`);
-  assert.equal(_repr(`it's "so"`), String.raw`'it\'s "so"'`);
-  assert.equal(_repr('a\\b\n\u0007\u00ad'), String.raw`'a\\b\n\x07\xad'`);
 });
 
 test('values are named by their class or a plain word', () => {

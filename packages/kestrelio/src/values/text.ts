@@ -1,8 +1,11 @@
+import { quotedText } from '@zorlen/core/quoted-text';
 import { _digitsRoundedUp, _exponentText, _generalText } from './numbers.ts';
 
 /*
  * How messages write values.
  */
+
+export { quotedText as _repr };
 
 /** A number with at most so many significant digits: "12.5", "1e+06". */
 export function _formatG(value: number, precision = 6): string {
@@ -34,22 +37,9 @@ export function _kindOf(value: unknown): string {
   return typeof value === 'object' ? (value.constructor?.name ?? 'Object') : typeof value;
 }
 
-/** A text in quotes, with what can't be read in it written out. */
-export function _repr(text: string): string {
-  const quote = text.includes("'") && !text.includes('"') ? '"' : "'";
-  // eslint-disable-next-line no-control-regex
-  const escaped = text.replaceAll(/[\\'"\0-\x1f\x7f-\xa0\xad]/g, (character) => {
-    if (character === '\\' || character === quote) return `\\${character}`;
-    if (character === "'" || character === '"') return character;
-    const short = { '\n': '\\n', '\r': '\\r', '\t': '\\t' }[character];
-    return short ?? `\\x${character.charCodeAt(0).toString(16).padStart(2, '0')}`;
-  });
-  return `${quote}${escaped}${quote}`;
-}
-
 /** Any value, for messages that refuse it. */
 export function _reprValue(value: unknown): string {
-  if (typeof value === 'string') return _repr(value);
+  if (typeof value === 'string') return quotedText(value);
   if (typeof value === 'number') return _formatG(value);
   if (Array.isArray(value)) return `[${value.map(_reprValue).join(', ')}]`;
   if (value === null || typeof value !== 'object') return String(value);

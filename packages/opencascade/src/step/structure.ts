@@ -1,3 +1,5 @@
+import { quotedText } from '@zorlen/core/quoted-text';
+
 /** A name between dots, such as .MILLI. or .T. */
 export class Enum {
   readonly name: string;
@@ -213,7 +215,7 @@ class Reader {
     const from = this.#at;
     if (from >= this.#text.length) return new RangeError('unterminated parameter list');
     const near = this.#text.slice(from, from + 40);
-    return new RangeError(`STEP syntax error near: ${quoted(near)}`);
+    return new RangeError(`STEP syntax error near: ${quotedText(near)}`);
   }
 
   #skipBlanks(): void {
@@ -261,7 +263,7 @@ export function integerOf(value: Value | undefined): number {
   if (typeof value === 'string') {
     const digits = value.trim();
     if (/^[+-]?\d+(?:_\d+)*$/.test(digits)) return Number(digits.replaceAll('_', ''));
-    throw new RangeError(`invalid literal for int() with base 10: ${quoted(value)}`);
+    throw new RangeError(`invalid literal for int() with base 10: ${quotedText(value)}`);
   }
   throw new TypeError(
     `int() argument must be a string, a bytes-like object or a real number, not '${typeWord(value)}'`,
@@ -274,7 +276,7 @@ export function realOf(value: Value | undefined): number {
   if (typeof value === 'string') {
     const number = Number(value.trim().replaceAll(/(?<=\d)_(?=\d)/g, ''));
     if (value.trim() !== '' && !Number.isNaN(number)) return number;
-    throw new RangeError(`could not convert string to float: ${quoted(value)}`);
+    throw new RangeError(`could not convert string to float: ${quotedText(value)}`);
   }
   throw new TypeError(
     `float() argument must be a string or a real number, not '${typeWord(value)}'`,
@@ -298,8 +300,6 @@ export function itemsOf(value: Value): readonly Value[] {
   if (Array.isArray(value)) return value;
   throw new TypeError(`'${typeWord(value)}' object is not iterable`);
 }
-
-const quoted = (text: string): string => `'${text}'`;
 
 function typeWord(value: Value | undefined): string {
   if (value === null || value === undefined) return 'NoneType';

@@ -50,6 +50,7 @@ test('files that are broken are refused, wherever they were cut off', () => {
     'no file': 'not a STEP file (no DATA section)',
     'DATA;#1=A(1,(2)': 'unterminated parameter list',
     'DATA;#1=A(1,?);': "STEP syntax error near: '?);'",
+    "DATA;#1=A(1,?\n'x');": String.raw`STEP syntax error near: "?\n'x');"`,
     'DATA;#1=(A()5);': 'bad complex entity #1',
     'DATA;#1=A': 'string index out of range',
   };
