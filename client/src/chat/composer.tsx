@@ -44,6 +44,7 @@ export function Composer({ state, history }: ComposerProps) {
   return (
     <form
       class="composer"
+      onFocusIn={() => history.lookForBranches()}
       onSubmit={(event) => {
         event.preventDefault();
         send();

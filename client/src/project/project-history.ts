@@ -114,6 +114,11 @@ export class ProjectHistory {
     this.ask({ type: 'typed', ...edit }).catch(() => undefined); // the file is written all the same
   }
 
+  /** Finds branches that were made in a terminal. */
+  lookForBranches(): void {
+    this.ask({ type: 'readBranches' }).catch(() => undefined); // those that are known can be chosen all the same
+  }
+
   /** Shows the files of a branch. No file moves. */
   lookAt(branch: string | undefined): void {
     this.otherBranch.value = branch === this.status.value?.line?.name ? undefined : branch;

@@ -54,7 +54,9 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('undo', {}),
   request('undoMerge', { revisionId, before: revisionId }),
 
-  // Branches. The verbs answer with a toast that repeats the id.
+  // Branches that were made in a terminal, of which nobody hears. The status tells of them.
+  request('readBranches', {}),
+  // The verbs answer with a toast that repeats the id.
   request('switch', { requestId: id, branch }),
   request('createBranch', { requestId: id, branch }),
   request('mergeBranch', { requestId: id, branch }),

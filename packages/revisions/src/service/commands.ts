@@ -5,6 +5,7 @@ import type { ProjectEvent } from '../workflows/project-state.ts';
 export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
   switch (request.type) {
     case 'pinTo':
+    case 'readBranches':
       return request;
     case 'createBranch':
       return branch({ ...request, type: 'create' });

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { readHistory } from '../history/listings.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { serveRevisions } from './channel.ts';
 import { openProjectRevisions, type ProjectRevisionsOptions } from './service.ts';
 
 async function openProject(folder: string, options: Partial<ProjectRevisionsOptions> = {}) {
@@ -187,6 +188,20 @@ test('after a switch in a terminal, files are saved on the branch that they belo
   expect(git('rev-parse', 'main')).toBe(main);
   await expect.poll(() => revisions.status.line).toEqual({ kind: 'branch', name: 'side' });
   await revisions.close();
+});
+
+test('a branch that was made in a terminal is listed once a page asks for it', async () => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=1');
+  const { revisions } = await openProject(folder);
+  onTestFinished(() => revisions.close());
+  await expect.poll(() => revisions.live?.status).toBe('clean');
+  const names = () => revisions.status.branches.map(({ name }) => name);
+  await expect.poll(names).toEqual(['main']);
+  git('branch', 'try');
+  const page = serveRevisions({ open: async () => revisions, opened: Promise.resolve(revisions) });
+  await page.request({ type: 'readBranches' });
+  await expect.poll(names).toEqual(['main', 'try']);
 });
 
 test('a large file becomes a large object that Git takes for saved', async (context) => {

@@ -40,6 +40,7 @@ export type ProjectEvent =
   | TurnCommand
   // What the person asks for.
   | { readonly type: 'pinTo'; readonly checkoutId: string }
+  | { readonly type: 'readBranches' }
   | { readonly type: 'switch'; readonly requestId: string; readonly branch: string }
   | { readonly type: 'branch'; readonly event: Exclude<BranchVerb, { readonly type: 'switch' }> }
   | { readonly type: 'restore'; readonly event: RestoreVerb }

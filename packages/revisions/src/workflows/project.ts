@@ -161,6 +161,7 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
       );
     }
     case 'mergeConflicted':
+    case 'readBranches':
       return stay(relisted(state));
     case 'conflictsChanged':
       return stay(relisted(state), ...reloadsOf(state.conflicts.filter(hasUnknownComputer(state))));
