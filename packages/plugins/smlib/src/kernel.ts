@@ -17,6 +17,7 @@ import type {
 } from '@zorlen/runtime';
 import { checkAbort, createExportFile } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
+import { findBrokenParts } from './broken-parts.ts';
 import { SmlibBuildError } from './build-error.ts';
 import type { SmlibKernelContext } from './context.ts';
 import { renderDrawing } from './drawings.ts';
@@ -99,6 +100,7 @@ function createModelScene(
         ...emptyShapes.map(({ name }) =>
           createEmptyShapeIssue({ kernelId, name, reason: 'it has no faces' }),
         ),
+        ...findBrokenParts(context.library, shapes, geometries),
         ...warnings.toIssues(),
       ];
       const resources = { images, textures, samplers };
