@@ -55,7 +55,7 @@ export function buildGltf(scene: GlbScene): BuiltGltf {
     asset: { version: '2.0', generator: 'Qiv' },
     extensionsUsed: [...extensionsUsed],
     scene: 0,
-    scenes: [withoutEmptyLists({ nodes: rootsOf(nodes) })],
+    scenes: [withoutEmptyLists({ nodes: scene.roots ?? rootsOf(nodes) })],
     nodes,
     meshes,
     ...shared,

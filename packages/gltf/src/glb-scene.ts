@@ -8,6 +8,8 @@ export const TRIANGLES = 4;
 export interface GlbScene {
   /** The nodes in output order: a node's place in the list is its glTF node index. */
   readonly nodes: readonly GlbSceneNode[];
+  /** The nodes that lie below no other, where they have another order than in the list. */
+  readonly roots?: readonly number[];
   readonly images?: readonly GlbSceneImage[];
   readonly textures?: readonly GLTF.ITexture[];
   readonly samplers?: readonly GLTF.ISampler[];

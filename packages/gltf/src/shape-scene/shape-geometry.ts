@@ -5,6 +5,8 @@ import type { Bounds } from '../primitive-checks.ts';
 /** One exact shape as it is drawn: the triangles of its faces and the lines of its edges. */
 export interface ShapeGeometry extends ShapeAppearance {
   readonly name: string;
+  /** What the shape is a part of, together with others. */
+  readonly group?: string;
   readonly faces: FaceMesh;
   /** The true box, where the triangles may end short of it. Z up and in millimetres. */
   readonly bounds?: Bounds | undefined;

@@ -38,14 +38,15 @@ export interface ShapeSceneOptions extends VertexTransformOptions {
   checkpoint(): void;
 }
 
-/** The shapes as nodes of a glTF scene, in their order. */
+/** The shapes as nodes of a glTF scene, in their order. The nodes of their groups come last. */
 export function createShapeScene(
   geometries: readonly ShapeGeometry[],
   options: ShapeSceneOptions,
 ): GlbScene {
   const usedIds: UsedNames = new Map();
   const parts = geometries.map((geometry, index) => createPart(geometry, index, usedIds, options));
-  const scene = { nodes: parts.map(({ node }) => node), checkpoint: options.checkpoint };
+  const nodes = parts.map(({ node }) => node);
+  const scene = { ...withGroups(nodes, geometries), checkpoint: options.checkpoint };
   const components = parts.flatMap(({ component }) => component ?? []);
   if (components.length === 0) return scene;
   // Views that don't tell of the parts still tell what is wrong with the mechanism.
@@ -58,6 +59,24 @@ export function createShapeScene(
   });
   if (!options.includeTopology) return scene;
   return withCadTopology(scene, { schemaVersion: 1, components, ...(mechanism && { mechanism }) });
+}
+
+/** Puts the shapes of each group below a node, which stands where the first of them would. */
+function withGroups(
+  nodes: readonly GlbSceneNode[],
+  geometries: readonly ShapeGeometry[],
+): Pick<GlbScene, 'nodes' | 'roots'> {
+  const members = Map.groupBy(geometries.keys(), (index) => geometries[index]!.group);
+  const groups = [...members].flatMap(([name, children]) =>
+    name === undefined ? [] : { name, children, primitives: [] },
+  );
+  if (groups.length === 0) return { nodes };
+  const roots = geometries.flatMap(({ group }, index) => {
+    if (group === undefined) return index;
+    const place = groups.findIndex(({ children }) => children[0] === index);
+    return place < 0 ? [] : nodes.length + place;
+  });
+  return { nodes: [...nodes, ...groups], roots };
 }
 
 function createPart(

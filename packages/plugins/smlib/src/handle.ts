@@ -25,6 +25,8 @@ export interface ShapeConfig<Shape = MeshableShape | DrawnShape> extends ShapeAp
   readonly shape: Shape;
   /** A name that is unique among what a model returns. */
   readonly name: string;
+  /** The name of the list in which the model returned it, if that had one. */
+  readonly group?: string;
   /** How the lines of a drawing are dashed. */
   readonly strokeType?: string;
 }

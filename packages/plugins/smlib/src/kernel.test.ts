@@ -114,6 +114,26 @@ test('shapes are shown as the model returns them, with the names and colours tha
   expect(issues).toEqual([]);
 });
 
+test('the parts of a STEP file are one group under the name that the model gives them', async () => {
+  const { handle, render } = await evaluate(`
+    const part = Box(1, 1, 1).named('C1').colored('navy');
+    const board = kestrelio.fromStep(kestrelio.toStep([part, part.translate([5, 0, 0])]));
+    const base = Box(9, 9, 1).named('Base');
+    const outline = { shape: base.faces()[0].edges(), name: 'Cut' };
+    return [base, { shape: board, name: 'Board' }, Box(9, 9, 2).named('Lid'), outline];`);
+  const member = { shape: expect.anything(), group: 'Board', color: '#000080' };
+  expect(handle.shapes.slice(1, 3)).toEqual([
+    { ...member, name: 'C1' },
+    { ...member, name: 'C1 2' },
+  ]);
+  expect(handle.drawings).toMatchObject([{ name: 'Cut' }]);
+  const { scenes, nodes } = readGlbJson((await render(handle, everything)).content as Uint8Array);
+  const namesOf = (indices: readonly number[] = []) => indices.map((index) => nodes![index]!.name);
+  expect(namesOf(scenes![0]!.nodes)).toEqual(['Base', 'Board', 'Lid']);
+  const board = nodes!.find(({ name }) => name === 'Board')!;
+  expect(namesOf(board.children)).toEqual(['C1', 'C1 2']);
+});
+
 test('every face and edge can be picked by its place in the lists that models see', async () => {
   const { handle, render } = await evaluate(`
     const pin = Cylinder(2, 5).translate([9, 0, 0]);

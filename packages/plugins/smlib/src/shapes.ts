@@ -12,7 +12,10 @@ export function normalizeRenderShapes(
   defaultName?: string,
 ): readonly ShapeConfig[] {
   const usedNames: UsedNames = new Map();
-  return flattenOutput(output).map((item, index): ShapeConfig => {
+  const items = flattenOutput(output).flatMap((item, index) =>
+    membersOf(library, item, index, usedNames),
+  );
+  return items.map(({ item, group }, index): ShapeConfig => {
     const { shape, ...presentation } = toConfig(library, item, index);
     if (!isMeshableShape(library, shape) && !isDrawingShape(library, shape)) {
       throw new TypeError(
@@ -30,12 +33,38 @@ export function normalizeRenderShapes(
       ...(strokeType !== undefined && { strokeType }),
       shape,
       name: uniqueShapeName(resolved, usedNames),
+      ...(group !== undefined && { group }),
     };
   });
 }
 
 function flattenOutput(output: unknown): unknown[] {
   return Array.isArray(output) ? Array.from(output).flatMap(flattenOutput) : [output];
+}
+
+/**
+ * What stands for one item: the shapes of a list that the library gave, such as those of a STEP file, or the item itself.
+ * The name of a list is that of their group, and they keep their own.
+ */
+function membersOf(
+  { ShapeList }: KestrelioLibrary,
+  item: unknown,
+  index: number,
+  usedNames: UsedNames,
+): readonly { readonly item: unknown; readonly group?: string }[] {
+  if (!isPlainRecord(item) || !(item['shape'] instanceof ShapeList)) return [{ item }];
+  const { shape: shapes, name: ownName, ...looks } = item;
+  const { name } = readPresentation({ name: ownName }, index);
+  const group =
+    name === undefined
+      ? {}
+      : {
+          group: uniqueShapeName(resolveShapeName({ index, name, source: 'authored' }), usedNames),
+        };
+  return Array.from(shapes as Iterable<unknown>, (shape) => ({
+    item: { ...looks, shape },
+    ...group,
+  }));
 }
 
 function toConfig(library: KestrelioLibrary, item: unknown, index: number) {

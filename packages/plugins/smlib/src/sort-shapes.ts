@@ -1,3 +1,4 @@
+import { isPlainRecord } from '@zorlen/core';
 import type { Edge, ShapeList } from '@zorlen/kestrelio';
 import type { Point } from './edges/nurbs-curve.ts';
 import { sampleCurve, sampleNurbs } from './edges/sample-curve.ts';
@@ -30,6 +31,10 @@ export function sortShapes(
 /** Outlines and silhouettes are lists of edges. Each is one drawing, with its loops one after the other. */
 function joinOutlines(context: SmlibKernelContext, output: unknown): unknown {
   const { Edge, ShapeList, Wire } = context.library;
+  if (isPlainRecord(output) && output['shape'] instanceof ShapeList) {
+    const shape = joinOutlines(context, output['shape']);
+    return Array.isArray(shape) ? output : { ...output, shape };
+  }
   if (!Array.isArray(output)) return output;
   const isOutline = output instanceof ShapeList && output.every((item) => item instanceof Edge);
   if (!isOutline || output.length === 0) {

@@ -49,12 +49,22 @@ export function renderTessellated(
 }
 
 function toGeometry(
-  { shape, name, material, color, opacity, metalness, roughness }: ShapeConfig<MeshableShape>,
+  {
+    shape,
+    name,
+    group,
+    material,
+    color,
+    opacity,
+    metalness,
+    roughness,
+  }: ShapeConfig<MeshableShape>,
   mesh: ShapeMesh,
 ): ShapeGeometry {
   const bounds = boxOf(shape);
   return {
     name,
+    ...(group !== undefined && { group }),
     ...(material && { material }),
     ...(color !== undefined && { color }),
     ...(opacity !== undefined && { opacity }),
