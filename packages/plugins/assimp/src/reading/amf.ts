@@ -8,7 +8,7 @@ import {
   type AmfVolume,
 } from './amf-model.ts';
 import { toUtf8 } from './encodings.ts';
-import { multiply, type Matrix } from './matrices.ts';
+import { multiply, turnAbout, type Matrix } from './matrices.ts';
 import { createMaterial, createPrimitive, MeshScene } from './mesh-scene.ts';
 import { isPackage, unpack } from './packages.ts';
 import { PlacementLimit } from './placement-limit.ts';
@@ -120,7 +120,9 @@ const axes = ['x', 'y', 'z'] as const;
 /** Scales, turns about x, then about y, then about z, and moves. */
 function placementOf(values: ReadonlyMap<string, number>): Matrix {
   const valueOf = (name: string, missing: number) => values.get(name) || missing;
-  const turns = axes.map((axis, index) => turnAbout(index, valueOf(`r${axis}`, 0)));
+  const turns = axes.map((axis) =>
+    turnAbout([+(axis === 'x'), +(axis === 'y'), +(axis === 'z')], valueOf(`r${axis}`, 0)),
+  );
   const factors = axes.map(
     (axis) => valueOf('scale', 1) * valueOf(`scale${axis}`, 1) * valueOf(`mirror${axis}`, 1),
   );
@@ -129,15 +131,4 @@ function placementOf(values: ReadonlyMap<string, number>): Matrix {
   const placement = [...turns.reduce((before, turn) => multiply(turn, before), scaling)];
   for (const [index, axis] of axes.entries()) placement[12 + index] = valueOf(`delta${axis}`, 0);
   return placement;
-}
-
-function turnAbout(axis: number, degrees: number): Matrix {
-  const angle = (degrees * Math.PI) / 180;
-  const matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
-  const from = (axis + 1) % 3;
-  const to = (axis + 2) % 3;
-  matrix[from * 5] = matrix[to * 5] = Math.cos(angle);
-  matrix[from * 4 + to] = Math.sin(angle);
-  matrix[to * 4 + from] = -Math.sin(angle);
-  return matrix;
 }

@@ -5,6 +5,7 @@ import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import { DocumentModel } from './document-model.ts';
 import { toUtf8 } from './encodings.ts';
 import { imageTypeOf, toGltfPicture } from './pictures.ts';
+import { mayLosePlaces, restoreSmallTransforms } from './small-transforms.ts';
 
 /** Has the Open Asset Import Library read a file. Its own outcome is a GLB that names pictures beside it. */
 export async function readByAssimp(
@@ -12,16 +13,20 @@ export async function readByAssimp(
   resolve: ResolveFile,
   frame?: Frame,
 ): Promise<DocumentModel> {
+  const content = toUtf8(bytes);
   const library = await loadAssimp({ print: () => undefined, printErr: () => undefined });
-  const result = library.ConvertFile(
-    name,
-    'glb2',
-    toUtf8(bytes),
-    () => false,
-    () => new Uint8Array(),
-  );
-  if (!result.IsSuccess()) throw new Error(`${name} is damaged, or no file of its format`);
-  const glb = new Uint8Array(result.GetFile(0).GetContent());
+  const convertTo = (format: 'glb2' | 'assjson'): Uint8Array => {
+    const result = library.ConvertFile(
+      name,
+      format,
+      content,
+      () => false,
+      () => new Uint8Array(),
+    );
+    if (!result.IsSuccess()) throw new Error(`${name} is damaged, or no file of its format`);
+    return new Uint8Array(result.GetFile(0).GetContent());
+  };
+  const glb = convertTo('glb2');
   const files: NamedFile[] = [{ name: 'model.glb', bytes: glb }];
   for (const { uri } of readGlbJson(glb).images ?? []) {
     if (uri === undefined) continue;
@@ -31,6 +36,8 @@ export async function readByAssimp(
   }
   const { document } = await readModel({ from: 'glb', files });
   const root = document.getRoot();
+  // This reads the file once more.
+  if (mayLosePlaces(name, content)) restoreSmallTransforms(document, convertTo('assjson'));
   for (const named of [...root.listNodes(), ...root.listMeshes()]) {
     if (/^<.*>$|^node(?:_\d+)?$/.test(named.getName())) named.setName(''); // the library made it up
   }

@@ -4,7 +4,7 @@ declare module 'assimpjs' {
     /** The last two tell whether a file that the model refers to is there, and give it. */
     ConvertFile(
       name: string,
-      format: 'glb2',
+      format: 'glb2' | 'assjson',
       content: Uint8Array,
       exists: (name: string) => boolean,
       load: (name: string) => Uint8Array,

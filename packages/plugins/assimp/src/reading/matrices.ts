@@ -1,4 +1,4 @@
-import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
+import { cross, dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
 
 /** A matrix column by column, as glTF has it. */
 export type Matrix = readonly number[];
@@ -9,6 +9,21 @@ export function multiply(a: Matrix, b: Matrix): Matrix {
     const column = index - row;
     return [0, 1, 2, 3].reduce((sum, k) => sum + a[k * 4 + row]! * b[column + k]!, 0);
   });
+}
+
+/** Turns by the right hand about an axis through the origin. */
+export function turnAbout(axis: Vector, degrees: number): Matrix {
+  const angle = (degrees * Math.PI) / 180;
+  const [x, y, z] = normalize(axis);
+  const sin = Math.sin(angle);
+  const cos = Math.cos(angle);
+  const rest = 1 - cos;
+  return [
+    [cos + x * x * rest, y * x * rest + z * sin, z * x * rest - y * sin, 0],
+    [x * y * rest - z * sin, cos + y * y * rest, z * y * rest + x * sin, 0],
+    [x * z * rest + y * sin, y * z * rest - x * sin, cos + z * z * rest, 0],
+    [0, 0, 0, 1],
+  ].flat();
 }
 
 export function transformPoints(points: Float32Array, m: Matrix): Float32Array<ArrayBuffer> {
