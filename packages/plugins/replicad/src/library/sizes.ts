@@ -46,10 +46,9 @@ function withNumbers(sized: Sized): Sized {
 
 function refuseOther(size: unknown): void {
   if (Array.isArray(size)) return size.forEach(refuseOther);
-  // The library reads "80" as 80.
-  const isOther =
-    typeof size === 'string' || typeof size === 'number' ? isNaN(Number(size)) : false;
-  if (!isOther) return;
+  // The library reads "80" as 80, and passes over other words, such as "Z" in place of a point.
+  const isSize = typeof size === 'string' ? /^\s*[-+]?\.?\d/.test(size) : typeof size === 'number';
+  if (!isSize || !isNaN(Number(size))) return;
   const told = typeof size === 'string' ? `“${size}”` : size;
   throw new Error(`A size must be a number, such as 80, but this one is ${told}.`);
 }
