@@ -1,9 +1,9 @@
 import type { TopAbs_ShapeEnum, TopoDS_Shape } from 'replicad-opencascadejs';
-import type { OpenCascadeInstance } from './instance.ts';
+import type { Bindings } from './instance.ts';
 
 /** Each part is only lent. Those that belong to an owner can be left out. */
 export function* exploreShapes(
-  oc: OpenCascadeInstance,
+  oc: Bindings,
   shape: TopoDS_Shape,
   kind: TopAbs_ShapeEnum,
   owner: TopAbs_ShapeEnum = 'TopAbs_SHAPE',

@@ -49,8 +49,13 @@ export { readStl } from './read-stl.ts';
 export { remakeSeams } from './remake-seams.ts';
 export { adopt, isAdopted, NativeScope, release, type NativeObject } from './scope.ts';
 export { secondOcctWasmUrl, startSecondOcctBuild, type SecondOcctBuild } from './second-build.ts';
-export { extractShapeEdges } from './shape-edges.ts';
-export { extractShapeFaces, type ShapeFaces } from './shape-faces.ts';
+export { extractPlacedEdges, extractShapeEdges } from './shape-edges.ts';
+export {
+  extractPlacedFaces,
+  extractShapeFaces,
+  meshEachFace,
+  type ShapeFaces,
+} from './shape-faces.ts';
 export {
   combineSolids,
   type CombinationSettings,

@@ -1,30 +1,48 @@
-import type { FaceGroup } from '@zorlen/gltf';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { Bindings } from './instance.ts';
 import { readNumbers } from './native-memory.ts';
+import { fillPerforated, setPerforatedApart, type FaceTriangles } from './perforated-faces.ts';
 import type { MeshTolerances } from './tessellation.ts';
 
-/** The meshed faces of a shape, in its own frame and in millimetres. */
-export interface ShapeFaces {
-  readonly vertices: Float32Array;
-  readonly normals: Float32Array;
-  readonly triangles: Uint32Array;
-  /** A face's id is its hash code. */
-  readonly faceGroups: readonly FaceGroup[];
+/** The meshed faces of a shape, in millimetres. A face's id is its hash code. */
+export type ShapeFaces = FaceTriangles;
+
+/** Meshes a shape in its own frame, wherever it is placed. */
+export function extractShapeFaces(
+  oc: Bindings,
+  shape: TopoDS_Shape,
+  tolerances: MeshTolerances,
+): ShapeFaces {
+  using origin = new oc.TopLoc_Location();
+  using unplaced = shape.Located(origin);
+  return extractPlacedFaces(oc, unplaced, tolerances);
+}
+
+/** Meshes a shape where it stands. Its mesh stays on it, but for flat faces with many holes. */
+export function extractPlacedFaces(
+  oc: Bindings,
+  shape: TopoDS_Shape,
+  tolerances: MeshTolerances,
+): ShapeFaces {
+  const apart = setPerforatedApart(oc, shape);
+  if (!apart) return meshEachFace(oc, shape, tolerances);
+  using others = apart.others;
+  return (
+    fillPerforated(apart, meshEachFace(oc, others, tolerances)) ??
+    meshEachFace(oc, shape, tolerances)
+  );
 }
 
 /**
- * Meshes a shape, wherever it is placed, and leaves the mesh on it. The extractor meshes anew each time: the mesher
- * alone keeps a mesh that is finer than what it is asked for.
+ * Meshes a shape where it stands, and leaves the mesh of each of its faces on it. The extractor meshes anew each time: the mesher alone keeps a mesh that is finer than what
+ * it is asked for.
  */
-export function extractShapeFaces(
+export function meshEachFace(
   oc: Bindings,
   shape: TopoDS_Shape,
   { linearTolerance, angularTolerance }: MeshTolerances,
 ): ShapeFaces {
-  using origin = new oc.TopLoc_Location();
-  using unplaced = shape.Located(origin);
-  using mesh = oc.ReplicadMeshExtractor.extract(unplaced, linearTolerance, angularTolerance, false);
+  using mesh = oc.ReplicadMeshExtractor.extract(shape, linearTolerance, angularTolerance, false);
   const groups = readNumbers(oc, Int32Array, mesh.getFaceGroupsPtr(), mesh.getFaceGroupsSize());
   return {
     vertices: readNumbers(oc, Float32Array, mesh.getVerticesPtr(), mesh.getVerticesSize()),

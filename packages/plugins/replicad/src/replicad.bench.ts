@@ -1,5 +1,5 @@
 // Aim: the kernel's share stays below 10 % of what the library itself takes for a model and its view with edges.
-// Copies of one solid take time for their placement only.
+// Copies of one solid take time for their placement only. Four times as many holes of a plate take some four times as long.
 //
 // Of the plate's 2.1 s, meshing takes 1.4 (half a second for the two faces with 200 holes), rounding 0.5 and cutting 0.2,
 // nearly all of it within OpenCascade. The multi-threaded build shortens the meshing alone; boolean operations gain
@@ -24,7 +24,7 @@ type Model = (library: ReplicadLibrary, count: number) => Shape3D[];
 type Build = 'single' | 'multi';
 type Builder = 'library' | 'kernel';
 
-const models = { plate, box, grille, bolts };
+const models = { plate, box, grille, bolts, sieve };
 const [, , ...measured] = process.argv as [string, string, Build?, Builder?, string?, string?];
 if (measured.length > 0) await measure(...(measured as Parameters<typeof measure>));
 else for (const wasm of ['single', 'multi'] as const) compareModels(wasm);
@@ -44,6 +44,9 @@ function compareModels(wasm: Build): void {
   }
   for (const count of [1, 100, 1000]) {
     console.log(`${count} bolts: ${timeOf(wasm, 'kernel', 'bolts', count)} ms`);
+  }
+  for (const count of [50, 200, 800]) {
+    console.log(`${count} holes: ${timeOf(wasm, 'kernel', 'sieve', count)} ms`);
   }
 }
 
@@ -103,6 +106,14 @@ function plate({ makeBaseBox, makeCompound, makeCylinder }: ReplicadLibrary): Sh
   );
   const drilled = makeBaseBox(210, 110, 10).cut(makeCompound(holes) as Shape3D);
   return [drilled.fillet(0.5, (edges) => edges.ofCurveType('CIRCLE'))];
+}
+
+/** 410 x 210 x 10 mm, with plain holes. */
+function sieve({ makeBaseBox, makeCompound, makeCylinder }: ReplicadLibrary, count: number) {
+  const holes = Array.from({ length: count }, (_, index) =>
+    makeCylinder(3, 12, [10 * (index % 40) - 195, 10 * Math.floor(index / 40) - 95, -1]),
+  );
+  return [makeBaseBox(410, 210, 10).cut(makeCompound(holes) as Shape3D)];
 }
 
 /** Rounded and hollow, with posts for screws. */

@@ -1,6 +1,10 @@
 import type { FaceMesh } from '@zorlen/gltf/shape-scene';
+import { needsSurfaceCoordinates } from '@zorlen/gltf';
 import {
   exactBoundsOf,
+  extractPlacedEdges,
+  extractPlacedFaces,
+  meshEachFace,
   toMeshTolerances,
   type OcctTessellation,
   type OpenCascadeInstance,
@@ -42,7 +46,9 @@ export function meshPrototype(
     faces: () =>
       instances.reduce(
         (faces, { config }) => addSurfaceCoordinates(openCascade, unplaced, faces, config.material),
-        ExtractFaces(wrapped, linearTolerance, angularTolerance) as FaceMesh,
+        instances.some(({ config }) => needsSurfaceCoordinates(config.material))
+          ? meshEachFace(openCascade, unplaced, { linearTolerance, angularTolerance })
+          : (ExtractFaces(wrapped, linearTolerance, angularTolerance) as FaceMesh),
       ),
     edges: () => ExtractEdges(wrapped, linearTolerance, angularTolerance),
   });
@@ -51,31 +57,34 @@ export function meshPrototype(
 
 /** Meshes a shape where it stands. */
 export function meshShape({ shape, name, material }: SolidConfig, request: MeshRequest): ShapeMesh {
-  const { linearTolerance: tolerance, angularTolerance } = toMeshTolerances(request.tessellation);
+  const { openCascade } = request;
+  const { wrapped } = shape;
+  const tolerances = toMeshTolerances(request.tessellation);
   const mesh = extractMesh(
     request,
     { shapeName: name },
     {
-      faces() {
-        const { vertices, normals, triangles, faceGroups } = shape.mesh({
-          tolerance,
-          angularTolerance,
-        });
-        const faces = {
-          vertices: Float32Array.from(vertices),
-          normals: Float32Array.from(normals),
-          triangles: Uint32Array.from(triangles),
-          faceGroups,
-        };
-        return addSurfaceCoordinates(request.openCascade, shape.wrapped, faces, material);
-      },
+      faces: () =>
+        needsSurfaceCoordinates(material)
+          ? addSurfaceCoordinates(
+              openCascade,
+              wrapped,
+              meshEachFace(openCascade, wrapped, tolerances),
+              material,
+            )
+          : extractPlacedFaces(openCascade, wrapped, tolerances),
       edges() {
-        const { lines, edgeGroups } = shape.meshEdges({ tolerance, angularTolerance });
-        return { lines: Float32Array.from(lines), edgeGroups };
+        const { lines, edgeGroups } = extractPlacedEdges(openCascade, wrapped, tolerances);
+        const inPoints = edgeGroups.map((group) => ({
+          ...group,
+          start: group.start / 3,
+          count: group.count / 3,
+        }));
+        return { lines, edgeGroups: inPoints };
       },
     },
   );
-  return withExactBounds(request.openCascade, shape.wrapped, mesh);
+  return withExactBounds(openCascade, wrapped, mesh);
 }
 
 export function withExactBounds(
