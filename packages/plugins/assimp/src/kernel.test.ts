@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { getBounds } from '@gltf-transform/core';
+import { getBounds, type Primitive } from '@gltf-transform/core';
 import type { JsonObject } from '@zorlen/core';
 import {
   createSurfaceMaterial,
@@ -57,6 +57,19 @@ async function parametersOf(entryPath: string, files: Files = {}) {
   const described = await describe({ entryPath }, runtime);
   if (!described.success) throw new Error(described.issues[0]?.message);
   return described.data.parameters;
+}
+
+/** Below zero when its triangles are seen from inside. */
+function volumeOf(primitive: Primitive): number {
+  const positions = primitive.getAttribute('POSITION')!;
+  const corners = Array.from(primitive.getIndices()!.getArray()!, (index) =>
+    positions.getElement(index, []),
+  ) as unknown as Vector[];
+  let volume = 0;
+  for (let at = 0; at < corners.length; at += 3) {
+    volume += dot(corners[at]!, cross(corners[at + 1]!, corners[at + 2]!)) / 6;
+  }
+  return volume;
 }
 
 const readFixture = (name: string) => readFileSync(new URL(`fixtures/${name}`, import.meta.url));
@@ -145,6 +158,22 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
 ])('%s opens in its size and stands upright', async ([name, content]) => {
   const { glb } = await openModel({ [name]: content });
   expect(await boundsOf(glb)).toEqual([0, 0, 0, 50, 20, 30]);
+});
+
+test('a PLY surface made of strips has all of its triangles, facing the same way', async () => {
+  // The sides of a square tower, once around, and its roof.
+  const points = [0, 1].flatMap((z) =>
+    ['0 0', '1 0', '1 1', '0 1'].map((point) => `${point} ${z}`),
+  );
+  const strip = [4, 0, 5, 1, 6, 2, 7, 3, 4, 0, -1, 4, 5, 7, 6, -1];
+  const { document } = await openModel({
+    'tower.ply': `ply\nformat ascii 1.0\nelement vertex 8\nproperty float x\nproperty float y\nproperty float z
+element tristrips 1\nproperty list int int vertex_indices\nend_header
+${points.join('\n')}\n${strip.length} ${strip.join(' ')}\n`,
+  });
+  const surface = document.getRoot().listMeshes()[0]!.listPrimitives()[0]!;
+  expect(surface.getIndices()!.getCount()).toBe(10 * 3);
+  expect(volumeOf(surface)).toBeCloseTo(1); // the bottom, which is missing, lies at zero
 });
 
 test('a file that tells no unit is read in the one that a person chooses', async () => {
@@ -482,15 +511,7 @@ test('a shape that is placed leaning and in a mirror still faces outwards', asyn
     'part.3mf': packed3mf(`<object id="1">${mesh3mf()}</object>`, item),
   });
   const primitive = document.getRoot().listMeshes()[0]!.listPrimitives()[0]!;
-  const positions = primitive.getAttribute('POSITION')!;
-  const corners = Array.from(primitive.getIndices()!.getArray()!, (index) =>
-    positions.getElement(index, []),
-  ) as unknown as Vector[];
-  let volume = 0;
-  for (let at = 0; at < corners.length; at += 3) {
-    volume += dot(corners[at]!, cross(corners[at + 1]!, corners[at + 2]!)) / 6;
-  }
-  expect(volume).toBeCloseTo(5000); // below zero when seen from inside
+  expect(volumeOf(primitive)).toBeCloseTo(5000); // below zero when seen from inside
 });
 
 const endless = packed3mf(

@@ -2,7 +2,7 @@ import { modelingFrame, srgbToLinear } from '@zorlen/gltf';
 import type { NamedFile } from '../backend/contract.ts';
 import { growingIndices } from './growing-array.ts';
 import { MeshScene } from './mesh-scene.ts';
-import { readPlyElements, type PlyElement } from './ply-elements.ts';
+import { readPlyElements, type PlyColumn, type PlyElement } from './ply-elements.ts';
 import { triangulate } from './polygons.ts';
 import { flipTexCoords } from './textures.ts';
 
@@ -29,7 +29,7 @@ export function readPlyTriangles({ name, bytes }: NamedFile) {
   const elements = readPlyElements(name, bytes);
   const vertices: PlyElement = elements.get('vertex') ?? new Map();
   const positions = columnsOf(vertices, ['x', 'y', 'z']) ?? new Float32Array();
-  return { vertices, positions, indices: trianglesOf(elements.get('face'), positions) };
+  return { vertices, positions, indices: trianglesOf(elements, positions) };
 }
 
 /** Several properties in one list, or nothing when one of them is missing. */
@@ -61,9 +61,20 @@ function texCoordsOf(vertices: PlyElement): Floats | undefined {
   return coordinates && flipTexCoords(coordinates);
 }
 
-function trianglesOf(faces: PlyElement | undefined, positions: Floats): Uint32Array<ArrayBuffer> {
-  const { values, ends = [] } = faces?.get('vertex_indices') ?? faces?.get('vertex_index') ?? {};
+function trianglesOf(
+  elements: ReadonlyMap<string, PlyElement>,
+  positions: Floats,
+): Uint32Array<ArrayBuffer> {
   const indices = growingIndices();
+  addFaces(elements.get('face'), positions, indices);
+  addStrips(elements.get('tristrips'), indices);
+  return indices.toArray();
+}
+
+type Indices = ReturnType<typeof growingIndices>;
+
+function addFaces(faces: PlyElement | undefined, positions: Floats, indices: Indices): void {
+  const { values, ends = [] } = verticesOf(faces);
   let start = 0;
   for (const end of ends) {
     const vertexAt = (place: number) => values!.at(start + place);
@@ -74,5 +85,26 @@ function trianglesOf(faces: PlyElement | undefined, positions: Floats): Uint32Ar
     for (const place of corners) indices.add(vertexAt(place));
     start = end;
   }
-  return indices.toArray();
+}
+
+/** Each vertex makes a triangle with the two before it, in turns to the right and to the left. Below zero, a strip ends. */
+function addStrips(strips: PlyElement | undefined, indices: Indices): void {
+  const { values, ends = [] } = verticesOf(strips);
+  let at = 0;
+  for (const end of ends) {
+    for (let start = at; at < end; at += 1) {
+      const last = values!.at(at);
+      if (last < 0) start = at + 1;
+      if (at < start + 2) continue;
+      const [first, second] = [values!.at(at - 2), values!.at(at - 1)];
+      const isLine = first === second || second === last || first === last; // where a strip bends
+      if (isLine) continue;
+      if ((at - start) % 2 === 0) indices.push(first, second, last);
+      else indices.push(second, first, last);
+    }
+  }
+}
+
+function verticesOf(element: PlyElement | undefined): Partial<PlyColumn> {
+  return element?.get('vertex_indices') ?? element?.get('vertex_index') ?? {};
 }
