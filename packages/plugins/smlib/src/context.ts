@@ -43,6 +43,7 @@ export async function initialize(
     exports: libraryTrace.tracedLibrary,
     package: libraryPackage,
     globalName: 'kestrelio',
+    settings: { setGuardSeconds: 'GUARD_SECONDS', setGuardBooleans: 'GUARD_BOOLEANS' },
   });
   runtime.logger.debug(
     `SMLib kernel initialized (kestrelio ${library.version}, libraryTracing: ${libraryTracing})`,

@@ -13,6 +13,8 @@ export interface KernelModuleShim {
   readonly moduleExpression: string;
   readonly exports: object;
   readonly exportPrefix?: string | undefined;
+  /** Members that change, by the names of the functions that change them. */
+  readonly settings?: Readonly<Record<string, string>> | undefined;
 }
 
 /** The text of a module that exports a loaded library: each member by its name, and all of it as default. */
@@ -20,11 +22,19 @@ export function createKernelModuleShim({
   moduleExpression,
   exports,
   exportPrefix = '__kernel_export',
+  settings = {},
 }: KernelModuleShim): string {
+  const changes = new Map(Object.entries(settings));
+  const changing = new Set(changes.values());
   const names = Object.keys(exports).filter((key) => key !== 'default' && isIdentifier(key));
   const members = names.map((name, position) => {
     // As a call without effects, a bundler drops every member that the model doesn't use.
     const member = `/* @__PURE__ */ (() => __mod[${JSON.stringify(name)}])()`;
+    const setting = changes.get(name);
+    if (setting !== undefined) {
+      return `export const ${name} = (...given) => { __mod.${name}(...given); ${setting} = __mod.${setting}; };`;
+    }
+    if (changing.has(name)) return `export let ${name} = ${member};`;
     if (!unfitForBindings.has(name)) return `export const ${name} = ${member};`;
     const local = `${exportPrefix}_${position}`;
     return `const ${local} = ${member}; export { ${local} as ${name} };`;

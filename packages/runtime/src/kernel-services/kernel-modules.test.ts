@@ -41,6 +41,20 @@ test('model code imports every member that has a name in it, and the library as 
   expect(value.names.toSorted()).toEqual(Object.keys(named).toSorted());
 });
 
+test('model code sees what it has set in a library', async () => {
+  const library = { limit: 20, setLimit: (limit: number) => void (library.limit = limit) };
+  const settings = { setLimit: 'limit' };
+  const { code } = registerIn('settings', { name: 'solids', exports: library, settings });
+  const { value } = await runModel({
+    'main.ts': `import { limit, setLimit } from 'solids';
+      const before = limit;
+      setLimit(33);
+      export const limits = [before, limit];`,
+    solids: code,
+  });
+  expect(value.limits).toEqual([20, 33]);
+});
+
 test('a library may be a function with members', async () => {
   const start = Object.assign(() => 'started', { maker: 'solids' });
   const { code } = registerIn('function', { name: 'solids', exports: start });

@@ -17,6 +17,8 @@ export interface KernelModule {
   /** Members that code without imports finds by their own names. */
   readonly globalMembers?: readonly string[];
   readonly exportPrefix?: string;
+  /** Members that change while model code runs, by the names of the functions that change them and return nothing. */
+  readonly settings?: Readonly<Record<string, string>>;
 }
 
 /** What a kernel tells of its library's "package.json". */
@@ -30,7 +32,14 @@ export function registerKernelModule(
   runtime: { readonly bundler: Pick<KernelRuntime['bundler'], 'registryScope' | 'registerModule'> },
   module: KernelModule,
 ): void {
-  const { name, package: kernelPackage, globalName, globalMembers, exportPrefix } = module;
+  const {
+    name,
+    package: kernelPackage,
+    globalName,
+    globalMembers,
+    exportPrefix,
+    settings,
+  } = module;
   const { bundler } = runtime;
   const exports = selectExports(module);
   publishExports(bundler.registryScope, name, exports);
@@ -38,7 +47,12 @@ export function registerKernelModule(
   const registryExpression = registryExpressionOf(bundler.registryScope, name);
   const version = kernelPackage?.version ?? module.version;
   bundler.registerModule(name, {
-    code: createKernelModuleShim({ moduleExpression: registryExpression, exports, exportPrefix }),
+    code: createKernelModuleShim({
+      moduleExpression: registryExpression,
+      exports,
+      exportPrefix,
+      settings,
+    }),
     registryExpression,
     ...(globalName !== undefined && { globalName }),
     ...(globalMembers && { globalMembers }),
