@@ -13,7 +13,7 @@ const manifoldKernel = defineKernel({
     model: modelView(),
   },
   exports: {
-    glb: glbExport(),
+    glb: glbExport({ content: ['includeEdges'] }),
   },
   operations: () => import('./kernel.ts'),
 });

@@ -218,6 +218,25 @@ test('a small model runs once for each change, and looks as if it had run for it
   expect(rendered.content).toEqual(content);
 });
 
+test('an export with edges is still known for closed', async () => {
+  const { handle, ...kernel } = await evaluate(`export default [${cube}, ${cube}];`);
+  const content = { includeEdges: true };
+  const { files } = await kernel.export('glb', handle, { content });
+  const { nodes, meshes, accessors, materials } = readGlbJson(files[0]!.bytes);
+  const surfaces = meshes!.filter(({ extensions }) => extensions?.['EXT_mesh_manifold']);
+  expect(surfaces.map(({ primitives }) => primitives.map(({ mode = 4 }) => mode))).toEqual([
+    [4],
+    [4],
+  ]);
+  const edges = meshes!
+    .filter((mesh) => !surfaces.includes(mesh))
+    .map((mesh) => mesh.primitives[0]!);
+  expect(edges.map(({ mode }) => mode)).toEqual([1, 1]);
+  expect(accessors![edges[0]!.attributes['POSITION']!]!.count).toBe(12 * 2);
+  expect(materials![edges[0]!.material!]!.extensions).toEqual({ KHR_materials_unlit: {} });
+  expect(nodes!.filter(({ children }) => children?.length === 1)).toHaveLength(2);
+});
+
 test('an export has the axes and the unit that it is asked for', async () => {
   const { handle, ...kernel } = await evaluate(`export default ${cube};`);
   const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };

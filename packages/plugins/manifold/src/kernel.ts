@@ -33,7 +33,7 @@ import { loadLibrary } from './library.ts';
 import type { ManifoldOptions } from './options.ts';
 import { withProjectFiles, type FilesOfRun } from './project-files.ts';
 import { openRadiiOf, runAlone, runMain, setDetail, type ManifoldContext } from './run.ts';
-import { createGlbFromManifoldOutput, orientManifoldGlb } from './scene-glb.ts';
+import { createGlbFromManifoldOutput, drawEdges, orientManifoldGlb } from './scene-glb.ts';
 import { createRootModule, createSceneModule, sceneSettings } from './scene-module.ts';
 import { mediumDetailOf, resolveManifoldTessellation } from './tessellation.ts';
 
@@ -153,7 +153,7 @@ export async function render(
 }
 
 async function exportModel(
-  { exportId, handle: { glb, program }, options }: KernelExportRequest<ManifoldHandle>,
+  { exportId, handle: { glb, program }, options, content }: KernelExportRequest<ManifoldHandle>,
   runtime: KernelRuntime,
   context: ManifoldContext,
 ): Promise<KernelExportResult> {
@@ -168,7 +168,8 @@ async function exportModel(
   const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
   const detail = resolveManifoldTessellation(tessellation, program?.diagonal ?? NaN);
   const source = program ? await glbAt({ glb, program }, detail, runtime, context) : { glb };
-  const bytes = orientManifoldGlb(source.glb, { coordinateSystem, unit });
+  const drawn = content?.includeEdges ? await drawEdges(source.glb, context.library) : source.glb;
+  const bytes = orientManifoldGlb(drawn, { coordinateSystem, unit });
   return { files: [createExportFile('glb', 'model.glb', bytes)] };
 }
 

@@ -1,6 +1,9 @@
 import { WebIO, type Document } from '@gltf-transform/core';
 import {
   cadMaterialDefaults,
+  createLineMaterial,
+  detectEdges,
+  LINES,
   normalizeGltfGeometryNames,
   readGlbJson,
   TRIANGLES,
@@ -153,6 +156,51 @@ function isFlat(places: ArrayLike<number>): boolean {
   for (let index = 2; index < places.length; index += 3) if (places[index] !== 0) return false;
   return true;
 }
+
+/**
+ * Adds the edges of all meshes as lines, in nodes of their own: the library's extension for closed meshes takes all that
+ * is in a mesh for its surface.
+ */
+export async function drawEdges(
+  glb: Uint8Array,
+  { gltfIo }: Pick<ManifoldLibrary, 'gltfIo'>,
+): Promise<Uint8Array> {
+  const io = gltfIo.setupIO(new WebIO());
+  const document = await io.readBinary(glb);
+  const root = document.getRoot();
+  const material = document.createMaterial(edgeMaterial);
+  const drawings = new Map(root.listMeshes().map((mesh) => [mesh, document.createMesh()]));
+  for (const [mesh, drawing] of drawings) {
+    for (const primitive of mesh.listPrimitives()) {
+      const accessor = primitive.getAttribute('POSITION');
+      const positions = accessor?.getArray();
+      if (!positions || primitive.getMode() !== TRIANGLES) continue;
+      const indices = primitive.getIndices()?.getArray() ?? undefined;
+      const lines = detectEdges(positions, indices).positions;
+      if (lines.length === 0) continue;
+      const ends = document.createAccessor().setType('VEC3').setArray(lines);
+      const edges = document.createPrimitive().setMode(LINES).setMaterial(material);
+      drawing.addPrimitive(edges.setAttribute('POSITION', ends.setBuffer(accessor!.getBuffer())));
+    }
+  }
+  for (const node of root.listNodes()) {
+    const drawing = drawings.get(node.getMesh()!);
+    if (drawing?.listPrimitives().length) node.addChild(document.createNode().setMesh(drawing));
+  }
+  for (const drawing of drawings.values()) {
+    if (drawing.listPrimitives().length === 0) drawing.dispose();
+  }
+  const drawn = await io.writeBinary(document);
+  const json = readGlbJson(drawn);
+  const materials = json.materials?.map((one) =>
+    one.name === edgeMaterial ? createLineMaterial() : one,
+  );
+  const extensionsUsed = [...(json.extensionsUsed ?? []), 'KHR_materials_unlit'];
+  return writeGlbJson(drawn, { ...json, ...(materials && { materials }), extensionsUsed });
+}
+
+/** Only until the material is written. */
+const edgeMaterial = 'qiv:edges';
 
 const yUp = [-Math.SQRT1_2, 0, 0, Math.SQRT1_2];
 
