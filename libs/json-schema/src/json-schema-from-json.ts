@@ -76,7 +76,10 @@ function titleOf(propertyName: string): string {
     .join(' ');
 }
 
-/** The one JSON Schema type that covers all the given ones, or nothing. Absent entries don't count. */
+/**
+ * The one JSON Schema type that covers all the given ones, or nothing. Absent entries don't count. For forms that have one
+ * input for values of several schemas.
+ */
 export function getCommonTypeFromArrayOfTypes(
   types: readonly (string | undefined)[],
 ): string | undefined {

@@ -59,6 +59,7 @@ export async function admitParameterManifest(
   return compiled;
 }
 
+/** For whoever has to tell a manifest from other data before it is admitted. */
 export function isParameterManifestShape(value: unknown): value is ParameterManifest {
   try {
     return readManifest(value) !== undefined;

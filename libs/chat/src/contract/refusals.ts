@@ -25,6 +25,7 @@ export const rpcClientErrorCode = {
 
 export type RpcClientErrorCode = keyof typeof rpcClientErrorCode;
 
+/** For whoever gets refusals from another process. */
 export const rpcClientErrorCodeSchema = z.enum(rpcClientErrorCode);
 
 export function refusal(errorCode: RpcClientErrorCode, message: string): RpcRefusal {

@@ -112,7 +112,7 @@ export function isUndecidedFailure(row: PlainRecord): boolean {
   return status !== undefined && status !== 'failed';
 }
 
-/** The models that the tests have loaded, by their paths. */
+/** The models that the tests have loaded, by their paths. For whoever shows them beside a result. */
 export function testModelLoadedModels(output: PlainRecord): string[] {
   const paths = recordsIn(output['lineage']).flatMap(({ lineage }) =>
     recordsIn(isPlainRecord(lineage) ? lineage['loads'] : undefined).flatMap((load) => {

@@ -2,7 +2,7 @@ import { CodedError, codeOf } from '@zorlen/core';
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import { maximumRecordBytes } from '@zorlen/workbench';
 
-/** Reads the text of a small record of the application, or nothing when there is none. */
+/** Reads the text of a small record of the application, or nothing when there is none. For tools that change one. */
 export async function readOptional(
   files: Pick<ToolFileSystem, 'exists' | 'readFile' | 'stat'>,
   path: string,

@@ -13,7 +13,7 @@ interface PathDigest {
   readonly digest: string;
 }
 
-/** Tells which sources of a tool's result have changed since it was computed. */
+/** Tells which sources of a tool's result have changed since it was computed. For whoever shows an old result again. */
 export async function revisionMismatches(
   result: unknown,
   files: Pick<ToolFileSystem, 'readBinaryFile'>,

@@ -114,7 +114,7 @@ export function hasOption({ exportOptions }: CapabilityRoute, name: string): boo
   return isPlainRecord(properties) && Object.hasOwn(properties, name);
 }
 
-/** Whether an export was cropped to what was asked for. */
+/** Whether an export was cropped to what was asked for. For exporters that report the region; none does yet. */
 export function sameRegion(reported: unknown, region: Region): boolean {
   if (!isPlainRecord(reported)) return false;
   return (['min', 'max'] as const).every((end) => {

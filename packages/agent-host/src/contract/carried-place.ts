@@ -8,6 +8,8 @@ import { isPersonsMessage } from './whose-words.ts';
  * Where the person's words from another device fit into a batch of rows: never between a tool call and its output,
  * and behind whatever removes messages, which doesn't know of them. Without such a place they wait for the next
  * batch. `turnAhead` tells that the run has yet to say its person's message.
+ *
+ * For whoever takes over a run that another device has abandoned.
  */
 export function carriedPlace(
   history: History,

@@ -23,7 +23,10 @@ import {
 } from './rows.ts';
 import { isAbandonedTurn, isInterruptRecovery, outsideAgentMarkOf } from './whose-words.ts';
 
-/** Folds rows as the host decides by them: the cursor counts the rows that were new and readable. */
+/**
+ * Folds rows as the host decides by them: the cursor counts the rows that were new and readable. For those who have all
+ * rows at once; the host itself takes one after the other, with `createFold`.
+ */
 export function foldChatLedger(ledger: ChatLedger, rows: readonly unknown[]): ChatLedger {
   const fold = createFold(ledger);
   for (const row of rows) fold.step(row);

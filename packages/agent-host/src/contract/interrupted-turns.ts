@@ -5,7 +5,7 @@ import type { ChatLogRow, OpaqueRow } from './rows.ts';
 import { isToolCall } from './tool-calls.ts';
 import { outsideAgentMarkOf, type OutsideAgentMark } from './whose-words.ts';
 
-/** The turn of an outside agent with which a log ends. */
+/** The turn of an outside agent with which a log ends. For whoever resumes one from the log alone. */
 export function externalTurnOf(
   rows: readonly (ChatLogRow | OpaqueRow)[],
 ): { readonly marker: OutsideAgentMark; readonly messageId: string } | undefined {
@@ -20,7 +20,10 @@ export function externalTurnOf(
   return undefined;
 }
 
-/** What takes the place of an interrupted answer: only the calls that were answered. Nothing when none was. */
+/**
+ * What takes the place of an interrupted answer: only the calls that were answered. Nothing when none was. For whoever
+ * resumes a run without asking for that answer again.
+ */
 export function settledMarkerEnvelope(
   marker: AssistantMessage,
   history: History,

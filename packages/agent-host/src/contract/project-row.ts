@@ -22,6 +22,7 @@ export type ProjectedRow =
   /** `effect` is the row less what can't be relied on. */
   | { readonly kind: 'known'; readonly row: ChatLogRow; readonly effect: ChatLogRow };
 
+/** For those who keep a view of a chat of their own, as a search or a list would. */
 export function projectLogRow({ kind, row }: ReadableRow): ProjectedRow {
   if (kind === 'opaque') {
     return { kind, row, type: row.type, affectsHistory: isHistoryType(row.type) };

@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { locate } from '../disk/location.ts';
 import { FileSystemError } from '../errors.ts';
 
-/** The real path of a repository's own large-object store. A proposed folder that lies elsewhere is refused. */
+/**
+ * The real path of a repository's own large-object store. A proposed folder that lies elsewhere is refused. For whoever is
+ * told the folder by another process; the services host works it out itself.
+ */
 export async function repositoryLargeObjectStore(
   repositoryRoot: string,
   store: string,

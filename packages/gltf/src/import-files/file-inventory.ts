@@ -25,6 +25,7 @@ export interface ImportFileInventory {
   };
 }
 
+/** Reads a model and its neighbours for libraries that ask for files by their names and can't wait. */
 export async function createImportFileInventory(
   filesystem: Pick<FileSystemProvider, 'readdir' | 'stat' | 'readFile'>,
   entry: string,

@@ -7,7 +7,7 @@ export interface UnitSymbols {
   readonly symbols?: Readonly<Record<string, string>>;
 }
 
-/** The symbol that a field's producer wants its unit to be shown with, or nothing. */
+/** The symbol that a field's producer wants its unit to be shown with, or nothing. For forms in several languages. */
 export function declaredSymbol(
   { unit, symbol, symbols = {} }: UnitSymbols,
   displayUnit: string,

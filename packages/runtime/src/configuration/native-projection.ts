@@ -49,7 +49,7 @@ export function createNativeConfigurationDeclaration({
   }
 }
 
-/** Checks a projection that was stored or received. */
+/** Checks a projection for whoever has stored or received it. Those of today are made where they are used. */
 export function admitNativeConfigurationProjection(value: unknown): NativeConfigurationProjection {
   if (!isPlainRecord(value)) return refuseProjection();
   if (value.status === 'usable' && hasExactly(value, ['status', 'declaration'])) {

@@ -12,7 +12,7 @@ export interface LibrarySourcePattern {
 
 /**
  * Traces frames inside kernel libraries to the libraries' own sources. `getSourceMapConsumer` gives a
- * library's map, which its owner parses once.
+ * library's map, which its owner parses once. For kernels whose libraries bring source maps; none of ours does yet.
  */
 export function applyLibrarySourceMaps(
   frames: readonly StackFrame[],
@@ -60,7 +60,10 @@ export function resolveLibrarySourcePath(
   return `${moduleName}/${inLibrary}`.replaceAll(/[\\/]+/g, '/');
 }
 
-/** Gives functions and classes that a library's build shortened the names that the library exports. */
+/**
+ * Gives functions and classes that a library's build shortened the names that the library exports. For kernels that show
+ * frames of their library, behind `applyLibrarySourceMaps`.
+ */
 export function demangleStackFrames(
   frames: readonly StackFrame[],
   exportNames: ReadonlyMap<string, string>,

@@ -3,7 +3,7 @@ import { asBuffer } from '@zorlen/core';
 
 const integrityByUrl = new Map<string, string>();
 
-/** Lets the asset be fetched only as the bytes that this value names ("sha256-…"). */
+/** Lets the asset be fetched only as the bytes that this value names ("sha256-…"). For kernels whose assets lie on a server. */
 export function registerAssetIntegrity(url: string, integrity: string): void {
   integrityByUrl.set(url, integrity);
 }

@@ -51,7 +51,7 @@ export function createExportFile(extension: string, name: string, bytes: Uint8Ar
   return { name, bytes: asBuffer(bytes), mimeType: lookupMimeType(extension) };
 }
 
-/** What an export answers has at least one file. */
+/** What an export answers has at least one file. For kernels that collect their files one by one. */
 export function nonemptyExportFiles(
   files: readonly ExportFile[],
 ): readonly [ExportFile, ...ExportFile[]] {

@@ -9,7 +9,10 @@ export interface RawIssue extends Partial<Omit<KernelIssue, 'code' | 'type' | 's
   readonly severity?: string;
 }
 
-/** Issues of a bundle or a run as a kernel answers them. Those without a place are put at the file's start. */
+/**
+ * Issues of a bundle or a run as a kernel answers them. Those without a place are put at the file's start. For kernels that
+ * get issues in another form than ours.
+ */
 export function convertRawIssuesToKernelIssues(
   issues: readonly RawIssue[],
   fallbackFileName: string,

@@ -22,7 +22,7 @@ let lastCallId = 0;
 /** Records by call id; the newest is the last. */
 const slowCalls = new Map<number, SlowBridgeCallRecord>();
 
-/** The latest slow calls of all connections, each with what is known of it by now. */
+/** The latest slow calls of all connections, each with what is known of it by now. For whoever looks for what holds up a page. */
 export function slowFileSystemBridgeCalls(): SlowBridgeCallRecord[] {
   return Array.from(slowCalls.values());
 }

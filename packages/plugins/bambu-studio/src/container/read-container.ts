@@ -66,7 +66,10 @@ export function readPlateProgram(archive: Uint8Array): Uint8Array {
   throw new SlicedContainerError('SLICER_CONTAINER_PLATE_MISSING');
 }
 
-/** The colours of a sliced program's filaments, in its own order. */
+/**
+ * The colours of a sliced program's filaments, in its own order. For those who have nothing but the container: its reader
+ * and the summary of a print have them already.
+ */
 export function slicedFilamentColors(archive: Uint8Array): readonly string[] {
   return readFilamentColors(readPlateProgram(archive));
 }

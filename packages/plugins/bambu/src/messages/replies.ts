@@ -15,7 +15,7 @@ export interface BambuReply {
   readonly body: Members;
 }
 
-/** Reads a reply. Returns undefined for other messages, such as reports. */
+/** Reads a reply. Returns undefined for other messages, such as reports. For messages that nobody has parsed yet. */
 export function parseBambuReply(bytes: Uint8Array): BambuReply | undefined {
   const message = parseMessage(bytes);
   return message && replyOf(message);

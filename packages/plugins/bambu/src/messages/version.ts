@@ -9,6 +9,7 @@ export interface BambuVersion {
   readonly model?: BambuModel;
 }
 
+/** Reads an answer that nobody has parsed yet. */
 export function parseBambuVersionPayload(bytes: Uint8Array): BambuVersion {
   return versionOf(parseMessage(bytes) ?? {});
 }

@@ -6,7 +6,7 @@ import { boundsCorners, type SceneBounds } from './scene-bounds.ts';
 /** The world that a picture is taken in. */
 export type TargetWorld = Frame;
 
-/** Takes a point of a glTF scene into the target world. */
+/** Takes a point of a glTF scene into the target world, for those who point a camera at one. */
 export function toTargetWorld(point: Vector, targetWorld: TargetWorld): Vector {
   const { matrix } = resolveCoordinateTransform({ source: gltfFrame, target: targetWorld });
   return transformPoint(matrix, point);

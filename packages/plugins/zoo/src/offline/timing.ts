@@ -11,6 +11,7 @@ export interface CommandProfiler {
   timeCommand<Result>(commandType: string, run: () => Result): Result;
 }
 
+/** Tells where the time of a slow model goes, for whoever hands it to an engine as its `profiler`. */
 export class TimingTable implements CommandProfiler {
   readonly #timings = new Map<string, Timing>();
 

@@ -20,6 +20,7 @@ export interface DeferredTransport<Client, Description> {
   materialize(): Client;
 }
 
+/** For packages that bring a transport of their own, and let the application choose its options before it connects. */
 export function synthTransportCallable<Options, Client, Description>({
   id,
   client,

@@ -10,7 +10,10 @@ const jsonSchemaTypes: readonly unknown[] = [
   'string',
 ];
 
-/** Whether the value is plain data that looks like a JSON Schema object. Other keywords are not examined. */
+/**
+ * Whether the value is plain data that looks like a JSON Schema object. Other keywords are not examined. For whoever gets a
+ * schema from another process.
+ */
 export function isJsonSchema(value: unknown): value is JsonObject {
   return isWireJson(value) && looksLikeSchema(value);
 }
