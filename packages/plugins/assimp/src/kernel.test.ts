@@ -133,6 +133,7 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
   ['uncounted.stl', binaryStl(0)], // some programs never write the number
   ['old.stl', textStl('part').replaceAll('\n', '\r')],
   ['commented.stl', `# made by hand\n\n${textStl('part')}`],
+  ['spaced.stl', textStl('part').replaceAll(/end(?=\w)/g, 'end ')],
   ['part.obj', `v ${vertices.join('\nv ')}\nf 1 3 2\nf 1 2 4\nf -3 -2 -1\nf 1 4 3\n`],
   [
     'film.obj',
@@ -148,6 +149,15 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
   ['little.ply', binaryPly(true)],
   ['big.ply', binaryPly(false)],
   ['part.3mf', packed3mf(`<object id="1">${mesh3mf()}</object>`, '<item objectid="1"/>')],
+  [
+    'custom.3mf',
+    packed3mf('', '', {
+      others: {
+        '_rels/.rels': '<Relationship Type="http://a/3dmodel" Target="/3D/part.custom"/>',
+        '3D/part.custom': `<model><resources><object id="1">${mesh3mf()}</object></resources><build><item objectid="1"/></build></model>`,
+      },
+    }),
+  ],
   ['part.amf', amf],
   ['part.usda', usda],
   ['part.3ds', fixture('part.3ds')],
@@ -155,6 +165,7 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
   ['wide.dae', Buffer.from(`\ufeff${readFixture('part.dae').toString()}`, 'utf16le')],
   ['part.fbx', fixture('part.fbx')],
   ['part.wrl', fixture('part.wrl')],
+  ['joined.wrl', readFixture('part.wrl').toString().repeat(2)],
 ])('%s opens in its size and stands upright', async ([name, content]) => {
   const { glb } = await openModel({ [name]: content });
   expect(await boundsOf(glb)).toEqual([0, 0, 0, 50, 20, 30]);
@@ -574,8 +585,34 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   ['far.glb', spoiledGlb({ index: 9 }), 'it has a triangle at a vertex that it lacks'],
   ['cut.fbx', fixture('part.fbx').subarray(0, 3000), 'cut.fbx is damaged'],
   ['cut.dae', '<COLLADA>', 'cut.dae is damaged'],
+  ['old.dae', '<COLLADA version="1.3.1"></COLLADA>', 'a COLLADA 1.3 file, which is too old'],
+  [
+    'old.wrl',
+    '#VRML V1.0 ascii\nSeparator { Cube { } }',
+    'old.wrl is a VRML 1.0 file, which is too old',
+  ],
+  [
+    'old.fbx',
+    '; FBX 6.1.0 project file\nFBXHeaderExtension: {\n FBXVersion: 6100\n}',
+    'is an FBX 6.1 file, which is too old',
+  ],
+  [
+    'older.fbx',
+    new Uint8Array(Buffer.from('Kaydara FBX Binary  \0\x1a\0\xd4\x17\0\0\0', 'latin1')),
+    'is an FBX 6.1 file, which is too old',
+  ],
 ])('%s tells what is wrong with it', async ([name, content, message]) => {
   await expect(openModel({ [name]: content })).rejects.toThrow(message);
+});
+
+test('a VRML file without shapes tells which file has them', async () => {
+  const { warnings } = await openModel({
+    'scene.wrl': '#VRML V2.0 utf8\nInline { url "lamp.wrl" }\nInline { url [ "foot.wrl" ] }',
+  });
+  expect(warnings).toEqual([
+    'scene.wrl has no shapes.',
+    'scene.wrl is shown without the shapes that it takes from "lamp.wrl" and "foot.wrl". Open these by themselves.',
+  ]);
 });
 
 test('an opened model has edges when a view wants them, and is exported in the wanted axes and unit', async () => {

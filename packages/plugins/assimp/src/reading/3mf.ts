@@ -48,8 +48,7 @@ export function placeObjects<Taker extends ObjectsTaker>(
   createTaker: (metersPerUnit: number) => Taker,
   { plate: plateId }: ReadingSettings = {},
 ): Taker {
-  // Slicers add pictures and instructions for printers.
-  const files = unpack(file, (path) => /\.(?:model|rels)$/i.test(path) || isProjectFile(path));
+  const files = unpack(file, (path) => isModelFile(path) || isProjectFile(path));
   const rootPath = rootModelOf(files);
   const project = readPrintProject(files);
   const builder = new PackageBuilder(file.name, files, rootPath, project);
@@ -70,6 +69,13 @@ export function placeObjects<Taker extends ObjectsTaker>(
     );
   }
   return taker;
+}
+
+/** These may have any ending. Slicers add pictures and instructions for printers. */
+function isModelFile(path: string): boolean {
+  return (
+    /\.(?:model|rels)$/i.test(path) || (/^3D\//i.test(path) && !/\.(?:png|jpe?g)$/i.test(path))
+  );
 }
 
 function itemsOn({ copies }: Plate, items: readonly BuildItem[]): readonly BuildItem[] {

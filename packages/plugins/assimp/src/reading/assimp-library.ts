@@ -6,6 +6,7 @@ import { DocumentModel } from './document-model.ts';
 import { toUtf8 } from './encodings.ts';
 import { imageTypeOf, toGltfPicture } from './pictures.ts';
 import { mayLosePlaces, restoreSmallTransforms } from './small-transforms.ts';
+import { unreadableFile } from './unreadable-file.ts';
 
 /** Has the Open Asset Import Library read a file. Its own outcome is a GLB that names pictures beside it. */
 export async function readByAssimp(
@@ -23,7 +24,7 @@ export async function readByAssimp(
       () => false,
       () => new Uint8Array(),
     );
-    if (!result.IsSuccess()) throw new Error(`${name} is damaged, or no file of its format`);
+    if (!result.IsSuccess()) throw unreadableFile({ name, bytes: content });
     return new Uint8Array(result.GetFile(0).GetContent());
   };
   const glb = convertTo('glb2');

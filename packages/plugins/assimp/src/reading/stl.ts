@@ -53,13 +53,13 @@ function readText(name: string, bytes: Uint8Array, scene: MeshScene): void {
     }
     const title = text.restOfLine();
     const positions = growingFloats();
-    for (;;) {
-      const word = text.word().toLowerCase();
+    for (let word = '', before = ''; ; before = word) {
+      word = text.word().toLowerCase();
       if (word === 'endfacet' && positions.length % 9 !== 0) {
         throw new Error(`${name} is damaged: one of its triangles doesn't have three corners`);
       }
       if (word === 'vertex') positions.push(text.number(), text.number(), text.number());
-      if (word === 'endsolid') break;
+      if (word === 'endsolid' || (before === 'end' && word === 'solid')) break;
       if (word === '') throw new Error(`${name} is cut off: its last solid has no end`);
     }
     text.restOfLine(); // the name once more

@@ -5,6 +5,7 @@ import { FileLoader, ImageLoader, Texture, TextureLoader, type Object3D } from '
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import type { MeshScene } from './mesh-scene.ts';
 import { sceneOfThree, type ScenePicture } from './three-scene.ts';
+import { unreadableFile } from './unreadable-file.ts';
 
 // The library's loaders count on a page. Here they find the little that they need of one, and load nothing by
 // themselves: pictures only note where they are.
@@ -21,12 +22,9 @@ function pictureAt(url: string): ScenePicture {
   return { url, content: resolveObjectURL(url) };
 }
 
-export async function readFbx(
-  { name, bytes }: NamedFile,
-  resolve: ResolveFile,
-): Promise<MeshScene> {
+export async function readFbx(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const { FBXLoader } = await import('three/addons/loaders/FBXLoader.js');
-  const scene = parse(name, () => new FBXLoader().parse(bufferOf(bytes), ''));
+  const scene = parse(file, () => new FBXLoader().parse(bufferOf(file.bytes), ''));
   // The loader turns the scene upright, but leaves its unit: so many centimetres.
   const { unitScaleFactor = 1 } = scene.userData as { readonly unitScaleFactor?: number };
   return sceneOfThree(scene, resolve, { ...gltfFrame, metersPerUnit: unitScaleFactor / 100 });
@@ -36,30 +34,43 @@ export async function readFbx(
  * VRML is meant to be in metres with Y up. But models for making things are written as they are, in millimetres and Z up,
  * by FreeCAD and services for colour printing alike.
  */
-export async function readVrml(
-  { name, bytes }: NamedFile,
-  resolve: ResolveFile,
-): Promise<MeshScene> {
+export async function readVrml(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const { VRMLLoader } = await import('three/addons/loaders/VRMLLoader.js');
-  const scene = parse(name, () => new VRMLLoader().parse(new TextDecoder().decode(bytes), ''));
-  return sceneOfThree(scene, resolve, modelingFrame);
+  const text = withOneHeader(new TextDecoder().decode(file.bytes));
+  const loaded = parse(file, () => new VRMLLoader().parse(text, ''));
+  const scene = await sceneOfThree(loaded, resolve, modelingFrame);
+  const others = new Intl.ListFormat('en').format(inlinedFilesIn(text));
+  if (others) {
+    scene.warn(
+      `${file.name} is shown without the shapes that it takes from ${others}. Open these by themselves.`,
+    );
+  }
+  return scene;
 }
 
-export async function readUsd(
-  { name, bytes }: NamedFile,
-  resolve: ResolveFile,
-): Promise<MeshScene> {
+/** Programs that join files leave the first line of each, which the loader takes for an error. */
+function withOneHeader(text: string): string {
+  const [header = ''] = /^\s*#VRML.*/.exec(text) ?? [];
+  return header + text.slice(header.length).replaceAll(/^\s*#VRML.*/gm, '');
+}
+
+function inlinedFilesIn(text: string): ReadonlySet<string> {
+  const found = text.matchAll(/\bInline\s*\{[^}]*?\burl\s*\[?\s*("[^"]+")/g);
+  return new Set(Array.from(found, ([, name = '']) => name));
+}
+
+export async function readUsd(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const { USDLoader } = await import('three/addons/loaders/USDLoader.js');
-  const scene = parse(name, () => new USDLoader().parse(bufferOf(bytes)));
+  const scene = parse(file, () => new USDLoader().parse(bufferOf(file.bytes)));
   return sceneOfThree(scene, resolve);
 }
 
 /** A damaged file shows in whatever the loader stumbles over. */
-function parse(name: string, read: () => Object3D): Object3D {
+function parse(file: NamedFile, read: () => Object3D): Object3D {
   try {
     return read();
   } catch (cause) {
-    throw new Error(`${name} is damaged, or has something that can't be read`, { cause });
+    throw unreadableFile(file, cause);
   }
 }
 
