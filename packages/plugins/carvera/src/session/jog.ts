@@ -56,11 +56,11 @@ export async function beginJog(
   const ask = () => mill.write(carveraRealtime(realtime.ask));
   const quietly = (sending: Promise<void>) => void sending.catch(() => undefined); // the link's end is told elsewhere
 
-  mill.isHolding = true;
+  const endHold = mill.beginHold();
   try {
     await move(lengthOf(FIRST_MOVE));
   } catch {
-    mill.isHolding = false;
+    endHold();
     return { code: 'MACHINE_UNAVAILABLE', message: 'The link dropped.' };
   }
   const stopFollowing = mill.changes.subscribe(() => quietly(goOn()));
@@ -68,7 +68,7 @@ export async function beginJog(
   const end = () => {
     if (isReleased) return;
     isReleased = true;
-    mill.isHolding = false;
+    endHold();
     stopFollowing();
     stopAsking();
   };

@@ -16,7 +16,7 @@ import {
 } from '../link/frames.ts';
 import { parseCarveraDiagnose, parseCarveraStatus, type CarveraStatus } from '../link/lines.ts';
 import type { MillFacts } from './facts.ts';
-import type { CarveraUpload } from './upload.ts';
+import { CarveraUpload } from './upload.ts';
 
 export interface CarveraMillOptions {
   readonly id: string;
@@ -49,16 +49,14 @@ export class CarveraMill {
   readonly changes = new Topic<void>({ name: 'CarveraMill' });
   readonly texts = new Topic<string>({ name: 'CarveraMill texts' });
   connection: Connection = 'disconnected';
-  upload: CarveraUpload | undefined;
-  isHolding = false;
-  /** Grows with every stop, so that nothing that was on its way is sent after it. */
-  stops = 0;
-  /** How many of them the mill has shown. */
-  confirmedStops = 0;
 
   readonly #lifetime = new AbortController();
   readonly #statuses = new Topic<void>({ name: 'CarveraMill statuses' });
   readonly #stopAsking: () => void;
+  #upload: CarveraUpload | undefined;
+  #isHolding = false;
+  #stops = 0;
+  #confirmedStops = 0;
   #stream: ByteStream | undefined;
   #isOpening = false;
   #isRetrying = false;
@@ -86,6 +84,56 @@ export class CarveraMill {
     return this.connection === 'connected' ? this.facts.status : undefined;
   }
 
+  /** The program that is being sent. */
+  get upload(): CarveraUpload | undefined {
+    return this.#upload;
+  }
+
+  beginUpload(bytes: Uint8Array): CarveraUpload {
+    const upload = new CarveraUpload(bytes, (frame) => this.write(frame));
+    this.#upload = upload;
+    this.changes.emit();
+    return upload;
+  }
+
+  endUpload(upload: CarveraUpload): void {
+    upload.fail(undefined); // whatever ended it, nothing of it waits any more
+    if (this.#upload === upload) this.#upload = undefined;
+    this.changes.emit();
+  }
+
+  /** Whether somebody holds a control that moves an axis. */
+  get isHolding(): boolean {
+    return this.#isHolding;
+  }
+
+  /** Gives what ends the hold. */
+  beginHold(): () => void {
+    this.#isHolding = true;
+    return () => {
+      this.#isHolding = false;
+    };
+  }
+
+  /** Grows with every stop, so that nothing that was on its way is sent after it. */
+  get stops(): number {
+    return this.#stops;
+  }
+
+  /** How many of them the mill has shown. */
+  get confirmedStops(): number {
+    return this.#confirmedStops;
+  }
+
+  noteStop(): void {
+    this.#stops += 1;
+    this.#upload?.fail(new CodedError('CARVERA_STOPPED', 'The mill was stopped.'));
+  }
+
+  confirmStop(): void {
+    this.#confirmedStops += 1;
+  }
+
   /** Tries once, and goes on trying by itself. */
   async start(): Promise<void> {
     await this.#open();
@@ -96,7 +144,7 @@ export class CarveraMill {
     if (this.signal.aborted) return;
     this.#lifetime.abort(new Error('The session has ended.'));
     this.#stopAsking();
-    this.upload?.fail(linkLost());
+    this.#upload?.fail(linkLost());
     const stream = this.#stream;
     this.#stream = undefined;
     this.connection = 'disconnected';
@@ -231,7 +279,7 @@ export class CarveraMill {
     if (this.#stream !== stream) return;
     this.#stream = undefined;
     void stream.close().catch(() => undefined);
-    this.upload?.fail(linkLost());
+    this.#upload?.fail(linkLost());
     this.facts.onDropped(this.time);
     if (!this.signal.aborted && !this.#isOpening) {
       if (this.connection !== 'occupied') this.connection = 'disconnected';
@@ -267,7 +315,7 @@ export class CarveraMill {
         if (line.trim() !== '') this.#onText(line.trim());
       }
     } else {
-      void this.upload?.onFrame(frame);
+      void this.#upload?.onFrame(frame);
     }
   }
 
@@ -296,7 +344,7 @@ export class CarveraMill {
   async #ask(): Promise<void> {
     const stream = this.#stream;
     // Whether the mill listens to anything else while it takes a program isn't known.
-    if (!stream || this.connection !== 'connected' || this.upload) return;
+    if (!stream || this.connection !== 'connected' || this.#upload) return;
     if (performance.now() - this.#heardAt > carveraIdleDrop) {
       this.#drop(stream);
       return;

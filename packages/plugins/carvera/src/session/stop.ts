@@ -1,4 +1,3 @@
-import { CodedError } from '@zorlen/core';
 import type { MachineReceipt } from '@zorlen/runtime/machines';
 import { realtime } from '../device-values.ts';
 import { carveraRealtime } from '../link/frames.ts';
@@ -14,17 +13,16 @@ export function stopMill(mill: CarveraMill, operationId: string): Promise<Machin
   return facts.receipts.once(operationId, async () => {
     if (!mill.isOpen) return mill.unknown('The Carvera is not connected.');
     const sending = mill.write(carveraRealtime(realtime.stop));
-    mill.stops += 1;
+    mill.noteStop();
     facts.ending('stop');
     facts.procedures.stopping(STOPPED);
-    mill.upload?.fail(new CodedError('CARVERA_STOPPED', 'The mill was stopped.'));
     const hasStopped = await showsRest(mill, sending);
     if (!hasStopped) {
       return mill.unknown(
         mill.isOpen ? 'The mill doesn’t answer.' : 'The link dropped while stopping.',
       );
     }
-    mill.confirmedStops += 1;
+    mill.confirmStop();
     facts.spindleStopped();
     facts.procedures.failAll(STOPPED, mill.time);
     mill.changes.emit();

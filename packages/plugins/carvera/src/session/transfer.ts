@@ -4,7 +4,6 @@ import { carveraCommands, carveraFrameType } from '../device-values.ts';
 import { encodeCarveraFrame } from '../link/frames.ts';
 import type { CarveraMill } from './mill.ts';
 import { readProgram, refusalNow, stopped } from './program.ts';
-import { CarveraUpload } from './upload.ts';
 
 export interface JobTransfer {
   readonly operationId: string;
@@ -25,9 +24,7 @@ export async function transferJob(
   if (mill.stops !== stops || signal.aborted) return stopped(mill);
   const refusalByNow = refusalNow(mill);
   if (refusalByNow) return refusalByNow;
-  const upload = new CarveraUpload(bytes, (frame) => mill.write(frame));
-  mill.upload = upload;
-  mill.changes.emit();
+  const upload = mill.beginUpload(bytes);
   const forgetSignal = onAbort(signal, (reason) => {
     upload.fail(reason);
     void mill.write(encodeCarveraFrame(carveraFrameType.fileCancel)).catch(() => undefined);
@@ -47,8 +44,6 @@ export async function transferJob(
       : mill.rejected('MACHINE_UNAVAILABLE', 'The link dropped while the program was sent.');
   } finally {
     forgetSignal();
-    upload.fail(undefined); // whatever ended it, nothing of it waits any more
-    if (mill.upload === upload) mill.upload = undefined;
-    mill.changes.emit();
+    mill.endUpload(upload);
   }
 }
