@@ -122,18 +122,29 @@ export function fold(layout: LayoutNode, form: FoldedForm, active?: LayoutTab): 
       {
         direction: 'row',
         size: 0.55,
-        children: [groupAt(['pictures'], 0.62, ...pictures), groupAt(['parameters'], 0.38)],
+        children: [
+          groupAt(['pictures'], shares.pictures, ...pictures),
+          groupAt(['parameters'], shares.parameters),
+        ],
       },
       {
         direction: 'row',
         size: 0.45,
-        children: [groupAt(['files'], 0.33), groupAt(['texts'], 0.67, ...texts)],
+        children: [groupAt(['files'], shares.files), groupAt(['texts'], shares.texts, ...texts)],
       },
     ],
   };
 }
 
 type FoldedPlace = 'pictures' | 'parameters' | 'files' | 'texts';
+
+/** What each place of a narrow window takes of its row. */
+const shares: Readonly<Record<FoldedPlace, number>> = {
+  pictures: 0.62,
+  parameters: 0.38,
+  files: 0.33,
+  texts: 0.67,
+};
 
 /** The places that are one in a small window. */
 const left: readonly FoldedPlace[] = ['pictures', 'parameters'];
@@ -178,13 +189,13 @@ export function foldedPlaceFor(
     return beside && { beside, direction: isLeft ? 'left' : 'right' };
   }
   const neighbours = {
-    pictures: [at('parameters'), 'left', 0.62],
-    parameters: [at('pictures'), 'right', 0.38],
-    files: [at('texts'), 'left', 0.33],
-    texts: [at('files'), 'right', 0.67],
+    pictures: [at('parameters'), 'left'],
+    parameters: [at('pictures'), 'right'],
+    files: [at('texts'), 'left'],
+    texts: [at('files'), 'right'],
   } as const;
-  const [beside, direction, share] = neighbours[place];
-  return beside && { beside, direction, share };
+  const [beside, direction] = neighbours[place];
+  return beside && { beside, direction, share: shares[place] };
 }
 
 /** What a tab at the right edge takes of the window. */
