@@ -1,4 +1,5 @@
-import { withScratchFile } from '@zorlen/opencascade';
+import { extractPlacedFaces, type ShapeFaces, withScratchFile } from '@zorlen/opencascade';
+import { writeStl } from '@zorlen/voxels';
 import { OfflineEngineError } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import { makeCompound } from '../native-values.ts';
@@ -11,7 +12,13 @@ export function exportStl(
   solids: readonly ExportSolid[],
   isAscii: boolean,
 ): Uint8Array {
-  const { linearTolerance, angularTolerance } = meshTolerances(oc, solids, 'export');
+  const tolerances = meshTolerances(oc, solids, 'export');
+  if (!isAscii) {
+    const meshes = solids.map(({ shape }) => extractPlacedFaces(oc, shape, tolerances));
+    const { vertices, triangles } = joined(meshes);
+    return writeStl(vertices, triangles);
+  }
+  const { linearTolerance, angularTolerance } = tolerances;
   const whole = makeCompound(
     oc,
     solids.map(({ shape }) => shape),
@@ -23,4 +30,23 @@ export function exportStl(
     }
     return oc.FS.readFile(path);
   });
+}
+
+function joined(meshes: readonly Pick<ShapeFaces, 'vertices' | 'triangles'>[]) {
+  const sizeOf = (of: 'vertices' | 'triangles') =>
+    meshes.reduce((sum, mesh) => sum + mesh[of].length, 0);
+  const vertices = new Float32Array(sizeOf('vertices'));
+  const triangles = new Uint32Array(sizeOf('triangles'));
+  let [vertexAt, triangleAt] = [0, 0];
+  for (const mesh of meshes) {
+    const first = vertexAt / 3;
+    vertices.set(mesh.vertices, vertexAt);
+    triangles.set(
+      mesh.triangles.map((vertex) => first + vertex),
+      triangleAt,
+    );
+    vertexAt += mesh.vertices.length;
+    triangleAt += mesh.triangles.length;
+  }
+  return { vertices, triangles };
 }
