@@ -44,7 +44,7 @@ const STALL = 300_000;
 export class ModelCalls {
   readonly #options: ModelCallsOptions;
   readonly #bound: StallBound;
-  /** Those after answers that broke off in their middle, since the last whole one. */
+  /** The waits after answers that broke off in their middle. They begin anew after each whole answer. */
   #waits = new Waits();
   /** What the server had against a call in the last answer. */
   #refusedCall: string | undefined;

@@ -77,6 +77,7 @@ export function usdCalls({ oc, bodies }: Kernel): UsdCalls {
           const brep = bodies.add(body);
           read.push({ brep, name: typeof name === 'string' ? name : '', color: colorIn(color) });
         } catch (error) {
+          // OpenCascade itself broke down, so the bodies after this one can't be read either.
           if (error instanceof Error && error.name === 'RuntimeError') throw error;
           const reason = messageOf(error).replace(/^SM_ERR_\w+: /, '');
           const note = `the body ${path} can't be read: ${reason}`;

@@ -16,7 +16,7 @@ export function nameOfStepUrl(url: string): string | undefined {
   return url.slice(footprintCache.length + 1, -'.step'.length);
 }
 
-/** Whether only parts can be had there. */
+/** Whether the address is on a server that has nothing but parts, so that no model can read anything else from it. */
 export function isOnlinePartUrl(url: string): boolean {
   return URL.canParse(url) && onlineParts.includes(new URL(url).origin);
 }

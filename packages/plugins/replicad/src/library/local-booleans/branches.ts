@@ -8,7 +8,13 @@ export interface Branch {
   readonly box: Box;
 }
 
-/** Finds what can be taken off a solid so that the rest is a solid too. Gives the branch of each face that is on one. */
+/**
+ * Finds what can be taken off a solid so that the rest is a solid too. Gives the branch of each face that is on one.
+ *
+ * Faces that share an edge are neighbours. All that the first face reaches without passing the edge of a hole is the stem.
+ * What is left falls into groups, which hang on the stem by holes. A hole that leads into several groups, as where two bores
+ * meet in it, couldn't be closed behind one of them, so those groups stay.
+ */
 export function findBranches(
   library: ReplicadLibrary,
   faces: readonly SolidFace[],
