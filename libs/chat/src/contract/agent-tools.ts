@@ -1,3 +1,4 @@
+import type { z } from 'zod';
 import type { AgentTool } from './agent-tool.ts';
 import { applyParameterOperationTool } from './schemas/apply-parameter-operation.ts';
 import { arrangeWorkbenchTool } from './schemas/arrange-workbench.ts';
@@ -72,6 +73,12 @@ const tools = [
 type Tool = (typeof tools)[number];
 export type ToolName = Tool['name'];
 export type ToolProcedure = Extract<Tool, { readonly procedure: string }>['procedure'];
+/** What a procedure is called with: what its tool has checked. */
+export type ProcedureInput<Name extends ToolProcedure> = InputOf<
+  Extract<Tool, { readonly procedure: Name }>
+>;
+type InputOf<Called extends Tool> = z.output<Called['input']> &
+  (Called extends { readonly takesCallId: true } ? { readonly toolCallId: string } : unknown);
 /** The tools that watch and drive machines. */
 export type MachineToolName = Extract<Tool, { readonly needs: 'machines' }>['name'];
 

@@ -49,6 +49,24 @@ test.each<[string, ToolName, JsonValue, JsonValue]>([
     { command: '[1]', reason: 'r', write: ['/tmp'] },
   ],
   [
+    'lists come as their text in Python',
+    'ask_questions',
+    { questions: `[{'question': 'Isn\\'t it "5"?', 'options': None}]` },
+    { questions: [{ question: `Isn't it "5"?` }] },
+  ],
+  [
+    'a text that was cut off is no record',
+    'export_model',
+    { targetFile, to: 'stl', options: '{"tessellation": ' },
+    { targetFile, to: 'stl', options: '{"tessellation": ' },
+  ],
+  [
+    'a text that only begins like a list is one item',
+    'test_model',
+    { include: '[ab]*.metrova.ts' },
+    { include: ['[ab]*.metrova.ts'] },
+  ],
+  [
     'records come as their text, with nulls in them',
     'ask_questions',
     { questions: '[{"question": "How wide?", "options": null}]' },

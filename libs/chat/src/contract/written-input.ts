@@ -56,12 +56,33 @@ function isBlank(value: JsonValue): boolean {
 /** The list or record that a text holds, where the schema wants one. */
 function fromText(schema: Schema, value: JsonValue): JsonValue {
   if (typeof value !== 'string' || !/^\s*[[{]/.test(value)) return value;
+  const held = readJson(value) ?? readJson(fromPython(value));
+  if (held === undefined) return value;
+  return typesOf(schema).has(Array.isArray(held) ? 'array' : 'object') ? held : value;
+}
+
+function readJson(text: string): JsonValue | undefined {
   try {
-    const held = JSON.parse(value) as JsonValue;
-    return typesOf(schema).has(Array.isArray(held) ? 'array' : 'object') ? held : value;
+    return JSON.parse(text) as JsonValue;
   } catch {
-    return value;
+    return undefined;
   }
+}
+
+const pythonWords: Readonly<Record<string, string>> = {
+  None: 'null',
+  True: 'true',
+  False: 'false',
+};
+
+/** Models have learned to write such texts in Python, too, with quotes and words of its own. */
+function fromPython(text: string): string {
+  const parts = /"(?:[^"\\]|\\.)*"|'((?:[^'\\]|\\.)*)'|None|True|False/g;
+  return text.replaceAll(parts, (part: string, inside?: string) =>
+    inside === undefined
+      ? (pythonWords[part] ?? part)
+      : `"${inside.replaceAll(String.raw`\'`, "'").replaceAll('"', String.raw`\"`)}"`,
+  );
 }
 
 function typesOf(schema: Schema): ReadonlySet<unknown> {
