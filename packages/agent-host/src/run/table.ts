@@ -1,4 +1,15 @@
-// States are written as tables: for each event its rows, of which the first that applies is taken.
+// States are written as tables: for each event its rows, of which the first that applies is taken. The state in which a chat
+// is opened, shortened:
+//
+//   export const opening = {
+//     id: 'opening',
+//     entry: act(() => ({ effects: [{ type: 'openLog' }] })), // what others have to do when the state begins
+//     on: {
+//       ...wait, // rows that several states share
+//       ...on('logOpened', { when: needsRepair, step: addRepair, to: 'reconciling' }, { step: takeLog, to: 'idle' }),
+//       ...on('logOpenFailed', { step: failToOpen, to: 'closing' }),
+//     },
+//   };
 
 import { enqueueActions } from 'xstate';
 import type { RunCommandType } from '../contract/commands.ts';
