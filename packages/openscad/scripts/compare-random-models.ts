@@ -29,7 +29,7 @@ for (const seed of seeds) {
   const ours = is2d ? { ...theirs, echo: measured.echo } : measured;
   if (theirs.echo === ours.echo && numbersOf(theirs).every(isAlike(numbersOf(ours)))) continue;
   differing += 1;
-  console.log(`Seed ${seed}: ${source}\n `, theirs, '\n ', ours, told);
+  console.log('Seed %d: %s\n ', seed, source, theirs, '\n ', ours, told); // models have percent signs
 }
 const compared = seeds.length - failed;
 console.log(`${compared - differing} of ${compared} random models are alike.`);

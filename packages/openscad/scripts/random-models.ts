@@ -190,7 +190,8 @@ class ModelWriter {
 
   #value(kind: Kind): string {
     if (kind === 'flag') return this.#pick(flags);
-    if (this.#is(8)) return this.#pick(oddities);
+    // Of angles with a text among them, OpenSCAD takes another one twice.
+    if (this.#is(8)) return this.#pick(kind === 'angles' ? flags : oddities);
     if (kind === 'angles') return this.#pick(['90', '30', '-45', '360', '[0, 90]', '[30, 0, 45]']);
     if (kind === 'factor') return this.#pick(['1', '2', '0.5', '[2, 1]', '[1, 2, 3]', '90']);
     if (kind === 'number' || this.#is(3)) return this.#number();

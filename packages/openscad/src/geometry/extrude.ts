@@ -59,7 +59,7 @@ function extrudeTwisted(
   const outer = outline.toPolygons();
   const wanted = slices ?? layersOf(outer.flat(), { height, twist, scale, resolution });
   const layers = Math.max(1, Math.min(MOST_LAYERS, Math.trunc(wanted)));
-  const paths = outer.map((path) => divideSides(path, segments, resolution));
+  const paths = outer.map((path) => divideSides(path, { segments, scale, resolution }));
   const points = paths.flat();
   const corners = Array.from({ length: layers + 1 }, (_, layer) => {
     const share = layer / layers;
@@ -117,21 +117,20 @@ function distance([x, y, z]: Point3, [u, v, w]: Point3): number {
 
 function layersOf(
   points: readonly Point2[],
-  {
-    height,
-    twist,
-    scale,
-    resolution,
-  }: Pick<TwistedExtrusion, 'height' | 'twist' | 'scale' | 'resolution'>,
+  extrusion: Pick<TwistedExtrusion, 'height' | 'twist' | 'scale' | 'resolution'>,
 ): number {
+  const { height, twist, scale, resolution } = extrusion;
   const { count, angle, length } = resolution;
-  if (twist === 0) {
-    const way = farthest(points.map(([x, y]) => [x * (scale[0] - 1), y * (scale[1] - 1)]));
-    return count || Math.ceil(Math.hypot(way, height) / length);
-  }
-  if (count > 0) return Math.ceil((count * Math.abs(twist)) / 360);
-  const way = Math.hypot((2 * Math.PI * farthest(points) * twist) / 360, height);
-  return Math.ceil(Math.min(Math.abs(twist) / angle, way / length));
+  const isEven = scale[0] === scale[1];
+  const stretched = points.map(([x, y]): Point2 => [x * (scale[0] - 1), y * (scale[1] - 1)]);
+  const forScale = isEven ? 0 : count || Math.hypot(farthest(stretched), height) / length;
+  if (count > 0) return Math.ceil(Math.max(forScale, (count * Math.abs(twist)) / 360));
+  // The outermost point goes along a spiral, whose narrow end counts.
+  const share = isEven ? Math.min(scale[0], 1 / scale[0]) : 1;
+  const radius = farthest(points);
+  const around = (radius * ((1 + share) / 2) * 2 * Math.PI * twist) / 360;
+  const way = Math.hypot(around, radius * (1 - share), height);
+  return Math.ceil(Math.max(forScale, Math.min(Math.abs(twist) / angle, way / length)));
 }
 
 function farthest(points: readonly Point2[]): number {
@@ -140,12 +139,13 @@ function farthest(points: readonly Point2[]): number {
 
 function divideSides(
   path: readonly Point2[],
-  segments: number | undefined,
-  { count, angle, length }: Resolution,
+  { segments, scale, resolution }: Pick<TwistedExtrusion, 'segments' | 'scale' | 'resolution'>,
 ): Point2[] {
+  const { count, angle, length } = resolution;
   const sizes = path.map(([x, y], index) => {
     const [u, v] = path[(index + 1) % path.length]!;
-    return Math.hypot(u - x, v - y);
+    // They may be longer at the top.
+    return Math.max(Math.hypot(u - x, v - y), Math.hypot((u - x) * scale[0], (v - y) * scale[1]));
   });
   const wanted = segments ?? (count || Math.ceil(360 / angle));
   const isExact = segments !== undefined || count > 0;

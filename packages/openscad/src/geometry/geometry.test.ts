@@ -201,6 +201,13 @@ test('faces that enclose nothing are shown as a skin', async () => {
   ]);
 });
 
+test.for([
+  ['linear_extrude(10, scale = 3, twist = 90) square(4, true);', 695.411],
+  ['linear_extrude(30, scale = [0.4, 1], twist = 100) translate([3, 1]) square(4, true);', 338.689],
+] as const)('the sides of %s are divided as in OpenSCAD', async ([source, volume]) => {
+  expect((await renderModel(source)).volume / volume).toBeCloseTo(1, 4);
+});
+
 test('an extrusion may widen in one direction and narrow in the other', async () => {
   // The area of each layer is 13 (1 + 2 t) (1 - t / 2), for t from 0 to 1.
   const { volume } = await renderModel(
