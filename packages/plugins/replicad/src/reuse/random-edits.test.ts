@@ -1,4 +1,4 @@
-import { createRandom } from '@zorlen/core/testing';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { startEdits } from './fixtures/edited-model.ts';
 import { createRandomModel } from './fixtures/random-model.ts';
@@ -8,7 +8,7 @@ beforeAll(() => {
   for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 
-test.for([1, 2, 4, 5, 6, 7, 26, 6065])(
+test.for(trialSeeds(1, 2, 4, 5, 6, 7, 26, 6065))(
   'an edited model is as if built anew (seed %i)',
   { timeout: 300_000 }, // it is built 24 times
   async (seed) => {

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { createRandom } from '@zorlen/core/testing';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import type { WatchEvent } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
@@ -65,7 +65,7 @@ function createSlowFileSystem(random: (below: number) => number) {
   return { open, tell };
 }
 
-test.each([1, 2, 3, 4, 18])('what is shown follows the files (seed %i)', async (seed) => {
+test.each(trialSeeds(1, 2, 3, 4, 18))('what is shown follows the files (seed %i)', async (seed) => {
   const random = createRandom(seed);
   const slow = createSlowFileSystem(random);
   const runtime = { middleware: [savedValues()] };
