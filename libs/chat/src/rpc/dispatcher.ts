@@ -1,20 +1,20 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import type { ToolEffect } from '../contract/agent-tool.ts';
-import { agentTools, type ToolProcedure } from '../contract/agent-tools.ts';
+import { agentTools, type ProcedureInput, type ToolProcedure } from '../contract/agent-tools.ts';
 import type { AgentToolRpc, InstallAnswer, InstallRequest, RpcAnswer } from '../contract/index.ts';
 import { refusal } from '../contract/refusals.ts';
 import type { SystemSkill } from '../skills/system-skill.ts';
 import { toRpcError } from './errors.ts';
 import { askingFirst } from './handlers/asking-first.ts';
 import type { FileHandler } from './handlers/file-handler.ts';
-import { handleAppendFile } from './handlers/handle-append-file.ts';
+import { handleAppendFile, type AppendFileInput } from './handlers/handle-append-file.ts';
 import { handleArrangeWorkbench } from './handlers/handle-arrange-workbench.ts';
-import { handleAskQuestions, type AskQuestionsInput } from './handlers/handle-ask-questions.ts';
+import { handleAskQuestions } from './handlers/handle-ask-questions.ts';
 import { handleCaptureImages } from './handlers/handle-capture-images.ts';
 import { handleCreateFile } from './handlers/handle-create-file.ts';
 import { handleDeleteFile } from './handlers/handle-delete-file.ts';
 import { handleEditFile } from './handlers/handle-edit-file.ts';
-import { handleExportModel, type ExportModelInput } from './handlers/handle-export-model.ts';
+import { handleExportModel } from './handlers/handle-export-model.ts';
 import { handleGlobSearch } from './handlers/handle-glob-search.ts';
 import { handleGrep } from './handlers/handle-grep.ts';
 import { handleListDirectory } from './handlers/handle-list-directory.ts';
@@ -24,19 +24,10 @@ import {
   type ParametersClient,
 } from './handlers/handle-parameters.ts';
 import { handleReadFile } from './handlers/handle-read-file.ts';
-import {
-  handleReadRevisions,
-  type HistoryClient,
-  type HistoryInput,
-} from './handlers/handle-read-revisions.ts';
+import { handleReadRevisions, type HistoryClient } from './handlers/handle-read-revisions.ts';
 import { handleRunMetrovaTests, type TestsClient } from './handlers/handle-run-metrova-tests.ts';
 import { handleUseSkill } from './handlers/handle-use-skill.ts';
-import type {
-  EvaluateModelInput,
-  ModelClients,
-  RpcContext,
-  ScreenshotInput,
-} from './model-clients.ts';
+import type { ModelClients, RpcContext } from './model-clients.ts';
 
 /** What the procedures work with. Those whose client is missing refuse their calls. */
 export interface RpcClients extends ModelClients {
@@ -64,77 +55,72 @@ export interface RpcDispatcher {
   dispatch(rpc: AgentToolRpc, context: RpcContext): Promise<RpcAnswer>;
 }
 
-export type Procedure = (
-  args: AgentToolRpc['args'],
+export type Procedure<Input = AgentToolRpc['args']> = (
+  args: Input,
   clients: RpcClients,
   context: RpcContext,
 ) => Promise<RpcAnswer>;
 
-const procedures = {
+type Procedures = { readonly [Name in ToolProcedure]: Procedure<ProcedureInput<Name>> } & {
+  readonly appendFile: Procedure<AppendFileInput>;
+};
+
+const procedures: Procedures = {
   readFile: onFiles(handleReadFile),
   createFile: askingFirst('Write', (args, { fileSystemFor, isModel }, context) =>
-    handleCreateFile(args as never, fileSystemFor(context.signal), context, isModel),
+    handleCreateFile(args, fileSystemFor(context.signal), context, isModel),
   ),
   appendFile: askingFirst('Write', onFiles(handleAppendFile)),
   editFile: askingFirst('Change', onFiles(handleEditFile)),
   deleteFile: askingFirst('Delete', (args, { fileSystemFor }, context) =>
-    handleDeleteFile(args as never, fileSystemFor(context.signal), context),
+    handleDeleteFile(args, fileSystemFor(context.signal), context),
   ),
   listDirectory: onFiles(handleListDirectory),
   globSearch: onFiles(handleGlobSearch),
   grep: onFiles(handleGrep),
   async evaluateModel(args, { kernelClient }, context) {
     if (!kernelClient) return refusal('unknown', 'Models cannot be evaluated here.');
-    return kernelClient.evaluateModel(args as EvaluateModelInput, context);
+    return kernelClient.evaluateModel(args, context);
   },
-  runMetrovaTests: (args, { metrova }, context) =>
-    handleRunMetrovaTests(args as never, metrova, context),
+  runMetrovaTests: (args, { metrova }, context) => handleRunMetrovaTests(args, metrova, context),
   async captureImages(args, { images, fileSystemFor }, context) {
     const fileSystem = fileSystemFor(context.signal);
-    return handleCaptureImages(args as ScreenshotInput, { images, fileSystem }, context);
+    return handleCaptureImages(args, { images, fileSystem }, context);
   },
   async exportModel(args, { graphics, recordFilesFor }, context) {
     const recordFiles = recordFilesFor(context.signal);
-    return handleExportModel(
-      args as unknown as ExportModelInput,
-      { graphics, recordFiles },
-      context,
-    );
+    return handleExportModel(args, { graphics, recordFiles }, context);
   },
-  getParameters: (args, { parameters }, context) =>
-    handleGetParameters(args as never, parameters, context),
+  getParameters: (args, { parameters }, context) => handleGetParameters(args, parameters, context),
   applyParameterOperation: (args, { parameters }, context) =>
-    handleApplyParameterOperation(args as never, parameters, context),
+    handleApplyParameterOperation(args, parameters, context),
   arrangeWorkbench: (args, { fileSystemFor, recordFilesFor }, { signal }) =>
-    handleArrangeWorkbench(args as never, {
+    handleArrangeWorkbench(args, {
       files: fileSystemFor(signal),
       recordFiles: recordFilesFor(signal),
     }),
   askQuestions: (args, { recordFilesFor }, context) =>
     handleAskQuestions(
-      args as unknown as AskQuestionsInput,
+      args,
       // A question that is called off is still marked so.
       recordFilesFor(new AbortController().signal),
       context,
     ),
   /** People see the list in the call itself. */
   async updateTodos({ todos }) {
-    const open = (todos as readonly { readonly state: string }[]).filter(
-      ({ state }) => state !== 'done',
-    );
+    const open = todos.filter(({ state }) => state !== 'done');
     return { success: true, open: open.length };
   },
-  readRevisions: (args, { history }) =>
-    handleReadRevisions(args as unknown as HistoryInput, history),
+  readRevisions: (args, { history }) => handleReadRevisions(args, history),
   useSkill: (args, { systemSkills = [], fileSystemFor }, { signal }) =>
-    handleUseSkill(args as never, fileSystemFor(signal), systemSkills),
+    handleUseSkill(args, fileSystemFor(signal), systemSkills),
   async installPackages(args, { packages }, context) {
     if (!packages) return refusal('unknown', 'Packages cannot be installed here.');
-    return (await packages.install(args as InstallRequest, context)) as unknown as RpcAnswer;
+    return (await packages.install(args, context)) as unknown as RpcAnswer;
   },
-} satisfies Record<ToolProcedure | 'appendFile', Procedure>;
+};
 
-export type RpcName = keyof typeof procedures;
+export type RpcName = keyof Procedures;
 
 const savedEffects: readonly ToolEffect[] = ['file', 'design', 'views'];
 
@@ -155,7 +141,8 @@ export function createRpcDispatcher(clients: RpcClients): RpcDispatcher {
         return refusal('unknown', `Nothing here offers "${rpcName}".`);
       }
       try {
-        return await procedures[rpcName as RpcName](args, clients, context);
+        const procedure = procedures[rpcName as RpcName] as Procedure; // its tool has checked the arguments
+        return await procedure(args, clients, context);
       } catch (error) {
         if (context.signal.aborted) throw error;
         return toRpcError(error);
@@ -164,7 +151,7 @@ export function createRpcDispatcher(clients: RpcClients): RpcDispatcher {
   };
 }
 
-/** Hands the project's files to a handler. The arguments have passed the schema of the tool that it is for. */
-function onFiles<Input>(handler: FileHandler<Input>): Procedure {
-  return (args, { fileSystemFor }, { signal }) => handler(args as Input, fileSystemFor(signal));
+/** Hands the project's files to a handler. */
+function onFiles<Input>(handler: FileHandler<Input>): Procedure<Input> {
+  return (args, { fileSystemFor }, { signal }) => handler(args, fileSystemFor(signal));
 }

@@ -16,12 +16,15 @@ const labels = {
  * Has the person asked before a file changes that other programs obey. The procedure is tried first: what it refuses for
  * another reason needs no question.
  */
-export function askingFirst(verb: string, change: Procedure): Procedure {
+export function askingFirst<Input extends { readonly targetFile: string }>(
+  verb: string,
+  change: Procedure<Input>,
+): Procedure<Input> {
   return async (args, clients, context) => {
     const answer = await change(args, clients, context);
     if (answer.success || answer.errorCode !== 'consentRequired') return answer;
 
-    const path = assertRootedPath(String(args['targetFile']));
+    const path = assertRootedPath(args.targetFile);
     const consent = await askPerson(context.approve, {
       kind: 'file',
       action: { verb, ...args },

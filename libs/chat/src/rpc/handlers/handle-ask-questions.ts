@@ -11,7 +11,7 @@ import { waitForAnswers } from '../../questions/wait-for-answers.ts';
 import { toRpcError } from '../errors.ts';
 import type { RpcContext } from '../model-clients.ts';
 
-export type AskQuestionsInput = z.infer<typeof askQuestionsInputSchema> & {
+type AskQuestionsInput = z.infer<typeof askQuestionsInputSchema> & {
   readonly toolCallId: string;
 };
 

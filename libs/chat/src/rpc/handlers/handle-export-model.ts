@@ -4,7 +4,7 @@ import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
 import { refusal } from '../../contract/refusals.ts';
 import type { ModelClients, ModelExportRequest, RpcContext } from '../model-clients.ts';
 
-export type ExportModelInput = ModelExportRequest & { readonly toolCallId: string };
+type ExportModelInput = ModelExportRequest & { readonly toolCallId: string };
 
 /** Exports a model into files of the project, and tells where they lie. */
 export async function handleExportModel(

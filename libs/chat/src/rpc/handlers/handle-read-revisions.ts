@@ -3,7 +3,7 @@ import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
 import { refusal } from '../../contract/refusals.ts';
 import type { historyInputSchema } from '../../contract/schemas/history.ts';
 
-export type HistoryInput = z.infer<typeof historyInputSchema>;
+type HistoryInput = z.infer<typeof historyInputSchema>;
 
 /** The history of a project, for reading only. */
 export interface HistoryClient {
