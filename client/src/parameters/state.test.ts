@@ -1,0 +1,58 @@
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import { compileParameterManifest } from '@zorlen/parameters';
+import { expect, test } from 'vitest';
+import {
+  declarationOf,
+  manifestInputOf,
+} from '../../../packages/parameters/src/fixtures/declarations.ts';
+import type { FormField } from './form.ts';
+import { ParameterState } from './state.ts';
+
+/** The state of a model with one parameter, and what is said of the values that it is given. */
+async function openField(schema: object, value: number) {
+  const declaration = declarationOf(
+    { size: { type: 'double', ...schema } },
+    { defaults: { size: value } },
+  );
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify() {} });
+  state.showManifest(await compileParameterManifest(manifestInputOf(declaration)));
+  const field = () => state.form.value[0] as FormField;
+  const after = async (edit: Promise<void>) => {
+    await edit;
+    return state.drafts.value.get('/size')?.problem ?? field().value;
+  };
+  return { state, field, after };
+}
+
+/** As models write numbers, and browsers count the places of a slider. */
+const written = (value: number) => Number(value.toFixed(9));
+
+test.each(trialSeeds(1, 2, 3))(
+  'a model takes every place of its sliders (seed %d)',
+  async (seed) => {
+    const random = createRandom(seed);
+    for (let trial = 0; trial < 20; trial += 1) {
+      const multipleOf = [0.05, 0.1, 0.25, 0.3, 0.5, 1, 2, 5][random(8)]!;
+      const value = written((random(200) - 100) * multipleOf);
+      const minimum = written(value - random(300) / 10);
+      const maximum = written(value + 0.1 + random(300) / 10);
+      const { state, field, after } = await openField({ minimum, maximum, multipleOf }, value);
+      const { input } = field();
+      const { min, max, step } = (input as Extract<typeof input, { kind: 'number' }>).slider!;
+      for (let place = 0; min + place * step <= max + 1e-9; place += 1) {
+        const chosen = written(min + place * step);
+        expect(await after(state.choose(field(), chosen)), `${min}:${step}:${max}`).toBe(chosen);
+      }
+    }
+  },
+);
+
+test('a length in another unit goes to the nearest value that the model takes', async () => {
+  const { state, field, after } = await openField(
+    { minimum: 20, maximum: 300, multipleOf: 1 },
+    120,
+  );
+  expect(await after(state.submit(field(), '6 in'))).toBe(152);
+  expect(await after(state.submit(field(), '152.4'))).toBe('152.4 is not a multiple of 1.');
+  expect(await after(state.submit(field(), '1 ft'))).toBe('305 is above the maximum 300.');
+});
