@@ -90,6 +90,8 @@ export interface CompiledParameters {
   /** Where the scope of the called one keeps each. */
   readonly slots: readonly number[];
   readonly initial: readonly (Compiled | undefined)[];
+  /** Its initial value is written there, and needs no scope. */
+  readonly isWritten: readonly boolean[];
   /** Listed before: only an argument of its own changes the value that the name has from there. */
   readonly isRepeated: readonly boolean[];
 }
@@ -109,6 +111,7 @@ export function compileParameters(
     names,
     slots: parameters.map(({ name }) => inner.add(name)),
     initial: parameters.map(({ initial }) => initial && run.compileExpression(initial, outer)),
+    isWritten: parameters.map(({ initial }) => initial?.kind === 'literal'),
     isRepeated: names.map((name, index) => names.indexOf(name) < index),
   };
 }
@@ -117,7 +120,7 @@ export function compileParameters(
 export function fillParameters(
   target: Scope,
   matching: Matching,
-  { names, slots, initial, isRepeated }: CompiledParameters,
+  { names, slots, initial, isWritten, isRepeated }: CompiledParameters,
   caller: Scope,
 ): void {
   let definition: Scope | undefined;
@@ -128,6 +131,8 @@ export function fillParameters(
     let value: Value;
     if (given !== undefined) {
       value = given(caller);
+    } else if (isWritten[index]) {
+      value = otherwise!(caller);
     } else if (otherwise !== undefined) {
       definition ??= new Scope(target.parent, 0, caller.dynamics, target.parent!.call);
       value = otherwise(definition);
