@@ -68,13 +68,16 @@ test('a milling job tells how far it goes from its zero, and with which bits', (
 });
 
 test('a router on hold is at work while it drives to the place for a bit change', () => {
-  const wordsWhen = (activity: string) => {
+  const wordsWhen = (activity: string, run?: object) => {
     const state = { status: 'held', reason: 'Tool change: fit bit T2' };
-    const snapshot = { connection: 'connected', state, activities: [{ state: activity }] };
+    const snapshot = { connection: 'connected', state, activities: [{ state: activity }], run };
     return stateOf({ snapshot } as unknown as MachineDirectoryEntry).words;
   };
-  expect(wordsWhen('in-progress')).toBe('Working: Tool change: fit bit T2');
-  expect(wordsWhen('needs-person')).toBe('On hold: Tool change: fit bit T2');
+  const run = { state: 'paused', progress: {} };
+  expect(wordsWhen('in-progress', run)).toBe('Working: Tool change: fit bit T2');
+  expect(wordsWhen('needs-person', run)).toBe('On hold: Tool change: fit bit T2');
+  // Somebody has pressed the pause button while it homes or probes.
+  expect(wordsWhen('in-progress')).toBe('On hold: Tool change: fit bit T2');
 });
 
 test('slots are named as the checks of jobs name them', () => {

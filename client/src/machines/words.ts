@@ -42,8 +42,10 @@ export function stateOf(
     };
   }
   const { reason } = snapshot.state;
-  // While a bit is changed, a router on hold drives to its places, and a hand may be near.
-  const isMoving = snapshot.activities.some(({ state }) => state === 'in-progress');
+  // While a paused program has its bit changed, the router drives to its places, and a hand may be near.
+  const isMoving =
+    snapshot.run?.state === 'paused' &&
+    snapshot.activities.some(({ state }) => state === 'in-progress');
   const status = snapshot.state.status === 'held' && isMoving ? 'active' : snapshot.state.status;
   if (isLost) return { kind: status, words: 'In use elsewhere, may still run', isLost };
   const word = snapshot.connection === 'occupied' ? 'In use elsewhere' : stateWords[status];
