@@ -44,7 +44,7 @@ export async function feed(
         if (!(await changeBit(controller, run, tool ?? 0))) return;
         isArcInterrupted = motion === 'G2' || motion === 'G3';
       } else {
-        controller.tell({ type: 'bitTaken', tool: tool ?? 0 });
+        controller.tell({ type: 'bitTaken', tool });
       }
       line = withoutBitChange(line);
     }

@@ -321,6 +321,18 @@ test('an alarm in the middle of a bit change ends the run, and the next one move
   assert.equal(grbl.machine.x, zero.x + 30);
 });
 
+test('a program that asks for a bit change without naming one tells nothing of the bit', async () => {
+  const shop = await openReadyWorkshop();
+  await shop.load('M6\nG0X1');
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  await shop.untilRun('completed');
+  const prepared = await shop.prepare('T1M6\nG0X2');
+  assert(prepared.status !== 'refused');
+  const { detail } = prepared.checks.find(({ id }) => id === 'first-bit') ?? {};
+  assert.match(detail ?? '', /Qiv doesn’t know which one is fitted\.$/);
+});
+
 test('a job is prepared with what stands against it', async () => {
   const shop = await openWorkshop();
   const states = async (program: string) => {

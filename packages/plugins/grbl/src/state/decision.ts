@@ -30,8 +30,11 @@ export type GrblEvent =
   /** Somebody is about to change the bit. */
   | { readonly type: 'bitAwaited' }
   | { readonly type: 'bitFitted'; readonly tool: number }
-  /** A program takes this bit for the one that is fitted, and was started by somebody who has read what Qiv says of it. */
-  | { readonly type: 'bitTaken'; readonly tool: number }
+  /**
+   * A program takes this bit for the one that is fitted, and was started by somebody who has read what Qiv says of it. Some
+   * ask for a change without naming a bit.
+   */
+  | { readonly type: 'bitTaken'; readonly tool: number | undefined }
   | { readonly type: 'offsetSelected'; readonly workOffset: WorkOffset }
   | { readonly type: 'offsetsChanged' }
   /** The Z zero of the active work coordinate system was set with the bit where it is. */
