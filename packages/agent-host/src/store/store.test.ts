@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { on } from 'node:events';
 import {
   cp,
@@ -88,6 +88,17 @@ test('goes on behind a writer that was killed, with all that was durable', async
   expect(log.health()).toMatchObject({ historyIntact: true, anomalies: [] });
   await log.close();
   expect(await readdir(folder)).toEqual(['events.jsonl']);
+});
+
+test('locks come and go also while a virus scanner has them open', async () => {
+  const { folder, logPath } = await openProject();
+  const { pid } = spawnSync(process.execPath, ['--version']); // it has ended
+  await writeFile(`${logPath}.lock`, `${pid}\n${logPath}\n\n`);
+  onTestFinished(playScanner());
+  const lock = await acquireWriterLock(logPath);
+  await expect(acquireWriterLock(logPath)).rejects.toMatchObject(locked);
+  await lock.release();
+  expect(await readdir(folder)).toEqual([]);
 });
 
 test('leaves no lock behind a chat that cannot be opened', async () => {

@@ -1,7 +1,7 @@
 import { lstatSync, rmSync, type Stats } from 'node:fs';
 import { link, open, readFile, rm, stat, type FileHandle } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
-import { codeOf, randomUuid } from '@zorlen/core';
+import { codeOf, randomUuid, retryWhileHeldOpen, retryWhileHeldOpenSync } from '@zorlen/core';
 import { locate } from '@zorlen/filesystem/location';
 import { EventLogError } from '../log/event-log-error.ts';
 import { lacksHardLinks } from './hard-links.ts';
@@ -54,10 +54,14 @@ async function removeStaleLock(
   await using found = await open(lockPath, 'r').catch(() => undefined); // held open: its identity stays taken
   if (!found || !(await isStaleLock(lockPath, realLogPath, hasSystemLock))) return false;
   const judged = await found.stat();
-  const current = lstatSync(lockPath, { throwIfNoEntry: false });
-  if (!current || !isSameFile(current, judged)) return false;
-  rmSync(lockPath, { force: true });
-  return true;
+  let isRemoved = false;
+  retryWhileHeldOpenSync(process.platform, () => {
+    const current = lstatSync(lockPath, { throwIfNoEntry: false });
+    if (!current || !isSameFile(current, judged)) return;
+    rmSync(lockPath, { force: true });
+    isRemoved = true;
+  });
+  return isRemoved;
 }
 
 /** Whether the writer that left the lock is gone. `otherwise` is the answer where that can't be told. */
@@ -98,7 +102,7 @@ async function createLock(lockPath: string, text: string): Promise<FileHandle | 
     if (codeOf(error) === 'EEXIST') return undefined;
     if (!lacksHardLinks(error)) throw error;
   } finally {
-    await rm(sibling, { force: true });
+    await removeFile(sibling);
   }
   return fill(lockPath, text).catch((error: unknown) => {
     if (codeOf(error) === 'EEXIST') return undefined;
@@ -114,7 +118,7 @@ async function fill(path: string, text: string): Promise<FileHandle> {
     return file;
   } catch (error) {
     await file.close();
-    await rm(path, { force: true });
+    await removeFile(path);
     throw error;
   }
 }
@@ -129,12 +133,17 @@ function lockOf(lockPath: string, file: FileHandle) {
     isHeld,
     async release() {
       try {
-        if (await isHeld()) await rm(lockPath, { force: true });
+        if (await isHeld()) await removeFile(lockPath);
       } finally {
         await file.close();
       }
     },
   };
+}
+
+/** Windows refuses it for moments, while a virus scanner has the file open. */
+function removeFile(path: string): Promise<void> {
+  return retryWhileHeldOpen(process.platform, () => rm(path, { force: true }));
 }
 
 function isSameFile(first: Stats, second: Stats): boolean {

@@ -1,19 +1,10 @@
 // Git's lock on an index: whoever has the file "index.lock" may write the index. All others give up at once.
 
-import {
-  constants,
-  copyFile,
-  link,
-  readdir,
-  readFile,
-  rm,
-  stat,
-  writeFile,
-} from 'node:fs/promises';
+import { constants, copyFile, link, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
-import { removeLock } from './left-locks.ts';
+import { removeFile, removeLock } from './left-locks.ts';
 import { isProcessAlive } from '@zorlen/filesystem/process-alive';
 
 /** A refresh takes a second at most. Later, another program may have got the number of the process. */
@@ -33,9 +24,9 @@ export async function takeIndexLock(index: string): Promise<(() => Promise<void>
       if (!isFree || !(await takeIfFree(lock, claim))) return undefined;
     }
   } finally {
-    await rm(claim, { force: true });
+    await removeFile(claim);
   }
-  return () => rm(lock, { force: true });
+  return () => removeFile(lock);
 }
 
 /** A link appears with its content, so a lock that is left behind always names its process. */
@@ -63,7 +54,7 @@ export async function sweepBesideIndex(index: string): Promise<void> {
   for (const name of await readdir(dirname(index)).catch(() => [])) {
     const writer = /^index\.qiv-(\d+)-/.exec(name)?.[1];
     if (writer !== undefined && !isProcessAlive(Number(writer))) {
-      await rm(join(dirname(index), name), { force: true });
+      await removeFile(join(dirname(index), name));
     }
   }
 }

@@ -2,7 +2,7 @@
 
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pause, randomUuid } from '@zorlen/core';
+import { pause, randomUuid, retryWhileHeldOpen } from '@zorlen/core';
 import { placeIfFree, renameOver } from '@zorlen/filesystem/atomic-write';
 
 /** Git holds all of them but that of the index for moments only. */
@@ -61,6 +61,11 @@ export async function removeLock(
   } catch {
     return false;
   } finally {
-    await rm(aside, { force: true });
+    await removeFile(aside);
   }
+}
+
+/** Windows refuses it for moments, while a virus scanner has the file open. */
+export function removeFile(path: string): Promise<void> {
+  return retryWhileHeldOpen(process.platform, () => rm(path, { force: true }));
 }
