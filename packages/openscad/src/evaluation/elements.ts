@@ -7,7 +7,7 @@ import {
   ObjectValue,
   type Value,
 } from '../values/values.ts';
-import { compileBindings } from './bindings.ts';
+import { compileBindings, withoutRepeated } from './bindings.ts';
 import type { Compiled } from './expressions.ts';
 import { MOST_STEPS, type Run } from './run.ts';
 import { Names, Scope, setVariable } from './scope.ts';
@@ -129,11 +129,12 @@ function forEachItem(value: Value, run: Run, at: Position, visit: (item: Value) 
 
 /** `for (i = 0; i < 9; i = i + 1)`: each round has variables of its own, made from those of the last one. */
 function compileCountingLoop(
-  { initial, test, next, body, at }: Extract<Element, { kind: 'loop' }>,
+  { initial, test, next: changed, body, at }: Extract<Element, { kind: 'loop' }>,
   names: Names,
   run: Run,
 ): Collect {
   const start = compileBindings(initial, names, run);
+  const next = withoutRepeated(changed, run);
   // Before the rest is compiled: a variable of these may begin as one from outside.
   const slots = next.map(({ name = '' }) => start.names.add(name));
   const condition = run.compileExpression(test, start.names);

@@ -32,7 +32,7 @@ test.for([
     '[each [3:-1:1], (if (false) 1), 0], [for (i=[0:0.1:0.3]) i]',
     '[3, 2, 1, 0], [0, 0.1, 0.2, 0.3]',
   ],
-  ['let (a=1, b=a+1) [a, b], (function (x) x*2)(4)', '[1, 2], 8'],
+  ['let (a=1, b=a+1) [a, b], (function (x) x*2)(4), +"a"', '[1, 2], 8, "a"'],
   ['let (a=[[[]]]) [for (; len(a)>0; a=a[0]) 1]', '[1, 1]'], // goes on with what is outside
   ['[(let (a=[1,2]) each a), (let (a=3) a)]', '[1, 2, 3]'],
   ['[for (i=[0:len([])-1]) i], is_undef(nothing), is_undef($nothing)', '[], true, true'],
@@ -154,6 +154,14 @@ test.for([
     expect((await run(`echo(${written});`)).lines).toEqual([shown]);
   },
 );
+
+test('of several values for one variable of "let", the first counts', async () => {
+  const { lines, fault } = await run(`
+    x = 5; echo(let (x = x + 1, x = x + 1) x, [for (i = 0; i < 2; i = i + 1, i = 9) i]);
+    let (x = 1, x = 2) echo(x);`);
+  expect(lines).toEqual(['6, [0, 1]', '1']);
+  expect(fault).toBe('"x" has a value here already. This one is left out.');
+});
 
 test('children see the variables of their place, and special ones of whoever shows them', async () => {
   const { lines } = await run(`

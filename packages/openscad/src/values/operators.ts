@@ -28,7 +28,8 @@ export function signOperationOf(
   report: ReportOperation,
 ): (operand: Value) => Value {
   if (operator === '!') return (operand) => !isTrue(operand);
-  const sign = operator === '-' ? negate : operator === '+' ? keep : invert;
+  if (operator === '+') return (operand) => operand;
+  const sign = operator === '-' ? negate : invert;
   return (operand) => {
     const result = sign(operand);
     if (result === undefined) report(`${operator}${kindOf(operand)} has no meaning.`);
@@ -148,10 +149,6 @@ function divide(left: Value, right: Value): Value {
 function negate(operand: Value): Value {
   if (typeof operand === 'number') return -operand;
   return isList(operand) ? operand.map(negate) : undefined;
-}
-
-function keep(operand: Value): Value {
-  return typeof operand === 'number' || isList(operand) ? operand : undefined;
 }
 
 function invert(operand: Value): Value {
