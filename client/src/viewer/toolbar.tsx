@@ -1,3 +1,4 @@
+import type { ShownModel } from '../geometry/shown-model.ts';
 import type { ToolName } from './state.ts';
 import { CutTool } from './cut-tool.tsx';
 import { MeasureTool } from './measure-tool.tsx';
@@ -5,6 +6,7 @@ import { MotionTool } from './motion-tool.tsx';
 import { motionOf } from './motion.ts';
 import { PartsTool } from './parts-tool.tsx';
 import { ViewMenu, type ViewMenuProps } from './view-menu.tsx';
+import type { ViewOptions } from './view-options.ts';
 
 const tools = {
   cut: { title: 'Cut', hint: 'Cut the model open', Tool: CutTool },
@@ -14,10 +16,16 @@ const tools = {
 } as const;
 
 /** What a tool does to the picture, also while it is closed. */
-function effectOf(tool: ToolName, { options }: ViewMenuProps['state']): string | undefined {
-  if (tool === 'cut' && options.cuts.value.length > 0) return 'The model is cut open.';
-  if (tool === 'parts' && options.hidden.value.size > 0) return 'Some parts are hidden.';
-  const isMoved = Object.values(options.coordinates.value).some((value) => value !== 0);
+function effectOf(
+  tool: ToolName,
+  { parts }: ShownModel,
+  { cuts, hidden, coordinates }: ViewOptions,
+): string | undefined {
+  if (tool === 'cut' && cuts.value.length > 0) return 'The model is cut open.';
+  // An edit may have taken a hidden part out of the model.
+  const isHidden = parts.some(({ id }) => hidden.value.has(id));
+  if (tool === 'parts' && isHidden) return 'Some parts are hidden.';
+  const isMoved = Object.values(coordinates.value).some((value) => value !== 0);
   return tool === 'motion' && isMoved ? 'Joints are moved.' : undefined;
 }
 
@@ -34,7 +42,7 @@ export function Toolbar({ state, views }: ViewMenuProps) {
       <div class="toolbar" role="toolbar" aria-label="Tools">
         <ViewMenu state={state} views={views} />
         {names.map((name) => {
-          const effect = effectOf(name, state);
+          const effect = effectOf(name, solids, state.options);
           return (
             <button
               key={name}
