@@ -5,7 +5,7 @@ import '../bodies/classify.ts';
 
 const { UNION, DIFFERENCE } = k.BooleanOp;
 
-const MAX_PLACES = 200; // of an operand; they take a hundredth of the time that rings take to be combined
+const MAX_PLACES = 400; // of all operands; they take a hundredth of the time that rings take to be combined
 
 const SLIVER = 0.01; // of an operand's size
 
@@ -22,34 +22,35 @@ export function _misplacesRounds(
   op: number,
 ): boolean {
   const operands = [part, ...tools];
+  const places = operands.flatMap((owner) =>
+    placesOnClosedFaces(owner, MAX_PLACES / operands.length).map((point) => ({ owner, point })),
+  );
+  if (places.length === 0) return false;
+  const points = places.map(({ point }) => point);
+  // Where surfaces all but touch, the kernel may be off by a sliver, which is no reason to refuse a result.
+  const found = operands.map((operand) => operand._classify(points, SLIVER * operand._extent()));
   const near = Math.max(1e-4 * Math.max(...operands.map((one) => one._extent())), 1e-5);
   const isOn = (place: string) => place !== 'inside' && place !== 'outside';
-  return operands.some((operand) => {
-    const points = placesOnClosedFaces(operand);
-    if (points.length === 0) return false;
-    const others = operands.filter((other) => other !== operand);
-    // Where surfaces all but touch, the kernel may be off by a sliver, which is no reason to refuse a result.
-    const found = others.map((other) => other._classify(points, SLIVER * other._extent()));
-    return result._classify(points, near).some(([place], at) => {
-      // Each other operand leaves one side of its surface as it is, and covers or takes away what is on the other.
-      const sides = others.map((other, index) => {
-        const [side] = found[index]![at]!;
-        if (isOn(side)) return 'unknown';
-        const isLeft = op === UNION || (op === DIFFERENCE && other !== part) ? 'outside' : 'inside';
-        return side === isLeft ? 'left' : 'changed';
-      });
-      if (sides.includes('changed')) return place !== (op === UNION ? 'inside' : 'outside');
-      return !sides.includes('unknown') && !isOn(place);
+  return result._classify(points, near).some(([place], at) => {
+    // Each other operand leaves one side of its surface as it is, and covers or takes away what is on the other.
+    const sides = operands.flatMap((other, index) => {
+      if (other === places[at]!.owner) return [];
+      const [side] = found[index]![at]!;
+      if (isOn(side)) return 'unknown';
+      const isLeft = op === UNION || (op === DIFFERENCE && other !== part) ? 'outside' : 'inside';
+      return side === isLeft ? 'left' : 'changed';
     });
+    if (sides.includes('changed')) return place !== (op === UNION ? 'inside' : 'outside');
+    return !sides.includes('unknown') && !isOn(place);
   });
 }
 
 /** Places spread over the faces that close in themselves in both directions. */
-function placesOnClosedFaces(part: Part): Point[] {
+function placesOnClosedFaces(part: Part, most: number): Point[] {
   const closed = k
     .brep_faces(part._brep)
     .filter((face) => ['sphere', 'torus'].includes(ext.surface_data(k.face_surface(face)).kind));
-  const rows = Math.floor(Math.sqrt(MAX_PLACES / closed.length / 2));
+  const rows = Math.floor(Math.sqrt(most / closed.length / 2));
   return closed.flatMap((face) => {
     const [[u0, v0], [u1, v1]] = k.face_uv_domain(face);
     return Array.from({ length: 2 * rows * rows }, (_, at): Point[] => {
