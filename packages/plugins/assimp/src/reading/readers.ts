@@ -16,8 +16,8 @@ export const readers: Readonly<Record<string, () => Promise<ModelReader>>> = {
   off: () => loadAssimpReader(modelingFrame),
   ply: async () => (await import('./ply.ts')).readPly,
   stl: async () => (await import('./stl.ts')).readStl,
-  usda: async () => (await import('./three-loaders.ts')).readUsd,
-  usdz: async () => (await import('./three-loaders.ts')).readUsd,
+  usda: async () => (await import('./usd.ts')).readUsd,
+  usdz: async () => (await import('./usd.ts')).readUsd,
   wrl: async () => (await import('./three-loaders.ts')).readVrml,
 };
 

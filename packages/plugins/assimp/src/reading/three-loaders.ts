@@ -2,7 +2,7 @@ import { resolveObjectURL } from 'node:buffer';
 import { DOMParser } from '@xmldom/xmldom';
 import { gltfFrame, modelingFrame } from '@zorlen/gltf';
 import { FileLoader, ImageLoader, Texture, TextureLoader, type Object3D } from 'three';
-import type { NamedFile, ResolveFile } from '../backend/contract.ts';
+import { AssimpError, type NamedFile, type ResolveFile } from '../backend/contract.ts';
 import type { MeshScene } from './mesh-scene.ts';
 import { sceneOfThree, type ScenePicture } from './three-scene.ts';
 import { unreadableFile } from './unreadable-file.ts';
@@ -24,7 +24,7 @@ function pictureAt(url: string): ScenePicture {
 
 export async function readFbx(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const { FBXLoader } = await import('three/addons/loaders/FBXLoader.js');
-  const scene = parse(file, () => new FBXLoader().parse(bufferOf(file.bytes), ''));
+  const scene = parseByThree(file, () => new FBXLoader().parse(bufferOf(file.bytes), ''));
   // The loader turns the scene upright, but leaves its unit: so many centimetres.
   const { unitScaleFactor = 1 } = scene.userData as { readonly unitScaleFactor?: number };
   return sceneOfThree(scene, resolve, { ...gltfFrame, metersPerUnit: unitScaleFactor / 100 });
@@ -37,7 +37,7 @@ export async function readFbx(file: NamedFile, resolve: ResolveFile): Promise<Me
 export async function readVrml(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const { VRMLLoader } = await import('three/addons/loaders/VRMLLoader.js');
   const text = withOneHeader(new TextDecoder().decode(file.bytes));
-  const loaded = parse(file, () => new VRMLLoader().parse(text, ''));
+  const loaded = parseByThree(file, () => new VRMLLoader().parse(text, ''));
   const scene = await sceneOfThree(loaded, resolve, modelingFrame);
   const others = new Intl.ListFormat('en').format(inlinedFilesIn(text));
   if (others) {
@@ -59,22 +59,17 @@ function inlinedFilesIn(text: string): ReadonlySet<string> {
   return new Set(Array.from(found, ([, name = '']) => name));
 }
 
-export async function readUsd(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
-  const { USDLoader } = await import('three/addons/loaders/USDLoader.js');
-  const scene = parse(file, () => new USDLoader().parse(bufferOf(file.bytes)));
-  return sceneOfThree(scene, resolve);
-}
-
 /** A damaged file shows in whatever the loader stumbles over. */
-function parse(file: NamedFile, read: () => Object3D): Object3D {
+export function parseByThree(file: NamedFile, read: () => Object3D): Object3D {
   try {
     return read();
   } catch (cause) {
+    if (cause instanceof AssimpError) throw cause;
     throw unreadableFile(file, cause);
   }
 }
 
 /** Some loaders take the whole memory behind an array for the file. */
-function bufferOf(bytes: Uint8Array): ArrayBuffer {
+export function bufferOf(bytes: Uint8Array): ArrayBuffer {
   return new Uint8Array(bytes).buffer;
 }
