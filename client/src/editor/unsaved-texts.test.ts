@@ -5,8 +5,28 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { eventually } from '@zorlen/core/testing';
-import { expect, onTestFinished, test } from 'vitest';
+import type { UnsavedFile } from '@zorlen/page-channels';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createHomeFolder, debugPage } from '../../../src/main/fixtures/driven-app.ts';
+import { Scope } from '../scope.ts';
+import { UnsavedTexts } from './unsaved-texts.ts';
+
+const stored = vi.hoisted(() => new Map<string, unknown>());
+
+vi.mock('../database.ts', () => {
+  const store = {
+    getAll: () => Array.from(stored.values()),
+    put(copy: Record<'root' | 'path' | 'owner', string>) {
+      if (copy.root === '/full disk') throw new Error('The quota is exceeded.');
+      stored.set(`${copy.root},${copy.path},${copy.owner}`, copy);
+    },
+    delete: (key: readonly string[]) => void stored.delete(String(key)),
+  };
+  return {
+    openDatabase: async () => ({ transaction: () => ({ objectStore: () => store }) }),
+    settled: async (result: unknown) => result,
+  };
+});
 
 test('a tab of the person’s own browser offers what it couldn’t save once the application has ended', async () => {
   const home = createHomeFolder();
@@ -72,4 +92,39 @@ test('a tab of the person’s own browser offers what it couldn’t save once th
       };
     };
   })`);
+});
+
+test('once the application has ended, a page offers no text that was saved after its project was opened again', async () => {
+  let listUnsaved: () => Promise<UnsavedFile[]> = async () => [];
+  const held = new Set<string>();
+  const locks = {
+    async request<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
+      held.add(name);
+      try {
+        return await work();
+      } finally {
+        held.delete(name);
+      }
+    },
+    query: async () => ({ held: Array.from(held, (name) => ({ name })) }),
+  };
+  vi.stubGlobal('navigator', { locks });
+  vi.stubGlobal('qivPage', { onLost: (list: typeof listUnsaved) => (listUnsaved = list) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+
+  const leave = async (root: string) => {
+    const scope = new Scope();
+    const texts = new UnsavedTexts(root, scope);
+    await texts.paths(); // it has its lock
+    await texts.keep('plate.scad', { text: 'cube(1);', base: undefined });
+    scope.close();
+  };
+  await leave('/full disk');
+  await leave('/project');
+  const again = new UnsavedTexts('/project', new Scope());
+  expect(await again.takeLeft('plate.scad')).toMatchObject({ text: 'cube(1);' });
+  await again.keep('plate.scad', undefined);
+
+  const offered = await listUnsaved();
+  expect(offered.map(({ path }) => path)).toEqual(['/full disk/plate.scad']);
 });

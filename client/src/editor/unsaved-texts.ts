@@ -14,6 +14,8 @@ interface Copy extends UnsavedText {
 
 /** What this page has kept, by key: the browser's storage may be on the full disk that keeps a text from being saved. */
 const ownCopies = new Map<string, Copy>();
+/** Those that the browser's storage has as well. */
+const storedCopies = new WeakSet<Copy>();
 const ownLocks = new Set<string>();
 let isOver = false;
 
@@ -60,6 +62,7 @@ export class UnsavedTexts {
     ownCopies.set(String(keyOf(copy)), copy);
     try {
       await settled(copiesOf(await this.#database).put(copy));
+      storedCopies.add(copy);
     } catch {
       // The editor itself says what isn't saved. This is only for the case that the page ends, too.
     }
@@ -81,6 +84,10 @@ export class UnsavedTexts {
     try {
       const alive = await livingOwners();
       const stored = (await settled(copiesOf(await this.#database).getAll())) as readonly Copy[];
+      for (const [key, copy] of ownCopies) {
+        // Whoever has opened its project since then has taken it over, and may have saved it.
+        if (storedCopies.has(copy) && !alive.has(copy.owner)) copies.delete(key);
+      }
       for (const copy of stored) {
         const key = String(keyOf(copy));
         const isElsewhere = alive.has(copy.owner) && !ownLocks.has(copy.owner);
