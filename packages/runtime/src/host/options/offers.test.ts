@@ -22,7 +22,7 @@ const lattice = defineKernel({
     scene: { ...glb, optionsSchema: options('unit', 'quality'), content: ['includeTopology'] },
     print: { ...glb, extension: 'stl' },
     'print-fine': { ...glb, extension: 'stl' },
-    exact: { ...glb, extension: 'step' },
+    step: { ...glb, extension: 'step' },
   },
   operations: () => Promise.reject(new Error('not needed')),
 })();
@@ -140,6 +140,7 @@ test.each<[string, EvaluationOffers | undefined, string]>([
     'EXPORT_AMBIGUOUS Route ply has multiple source exports for stl: print, print-fine; export an ID, then transcode.',
   ],
   ['iges', { exports: ['scene', 'print'] }, unknown('iges', 'scene (glb), print (stl), obj, ply')],
+  ['wrl', { exports: ['step'] }, unknown('wrl', 'step (step), iges')],
   ['GLB', undefined, 'scene as glb'],
   ['constructor', { exports: [] }, unknown('constructor', 'none')],
 ])('the target %s among %j is %s', (target, offered, expected) => {

@@ -99,7 +99,7 @@ function resolveExportTarget(
     ({ kernelId, sourceFormat }) => kernelId === kernel?.id && idsOf(sourceFormat).length > 0,
   );
   const available = new Set([
-    ...offered.map(([id, { extension }]) => (id === extension ? id : `${id} (${extension})`)),
+    ...offered.map(([id, { extension }]) => `${id} (${extension})`),
     ...reachable.map(({ targetFormat }) => targetFormat),
   ]);
   const names = [...available].join(', ') || 'none';
