@@ -610,3 +610,17 @@ test('an abort is thrown, during a bundle too', async () => {
     'Superseded',
   );
 });
+
+test('detecting imports loads no assets and no packages', async () => {
+  const filesystem = await projectOf({
+    'main.ts': `
+      import { cube } from '@lattice/solids/primitives';
+      import './part.js';
+      import scan from './missing.stl';
+      export const main = () => cube(scan);`,
+    'part.js': `import gears from 'gears'; import fs from 'node:fs'; import './nowhere.js';`,
+  });
+  const vm = createBundlerModuleVm({ filesystem });
+  vm.registerModule('gears', { code: '' });
+  await expect(vm.detectModules('main.ts', signal)).resolves.toEqual(['@lattice/solids', 'gears']);
+});

@@ -1,11 +1,13 @@
-import { type JsonObject } from '@zorlen/core';
+import { assertRootedPath, type JsonObject } from '@zorlen/core';
 import type { BundleResult, ExecuteResult, RegisteredModule, RequiredFiles } from '@zorlen/runtime';
 import { provideAssets } from './assets.ts';
+import { buildBundle } from './engine/build-bundle.ts';
 import { executeCode, failedExecution } from './execute-code.ts';
 import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
 import { isBundle, runBundle } from './run-bundle.ts';
 import { bundleSources } from './source-bundler.ts';
 import type { AdmitsOrigin } from './sources/foreign-code.ts';
+import { BundlerSourceSession } from './sources/source-session.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
 
 export interface ModuleVmOptions {
@@ -21,6 +23,8 @@ export interface ModuleVmOptions {
 export interface ModuleVm {
   /** Whatever is wrong with the sources is answered; only an abort is thrown. */
   bundle(request: BundleRequest, signal: AbortSignal): Promise<BundleResult>;
+  /** The names of the packages and kernel libraries that a model imports, found without downloading any. */
+  detectModules(entryPath: string, signal: AbortSignal): Promise<readonly string[]>;
   /** Runs a bundle, or any module. Code that ran before gives the exports it gave then. */
   execute(code: string, signal: AbortSignal): Promise<ExecuteResult>;
   /** The next execution of the code runs it anew. */
@@ -52,6 +56,16 @@ export function createBundlerModuleVm({
       const request = { ...model, modules, locked };
       const elsewhere = await filesystem.bundleSources?.(request, signal);
       return elsewhere ?? bundleSources(request, { filesystem, artifacts, admitsOrigin }, signal);
+    },
+
+    async detectModules(entry, signal) {
+      const entryPath = assertRootedPath(entry);
+      const sources = { filesystem, artifacts, modules, locked: true };
+      const session = new BundlerSourceSession({ ...sources, entryPath, signal });
+      // A model that can't be bundled yet still tells what it imports.
+      await buildBundle({ session, modules, detect: true }).catch(() => undefined);
+      signal.throwIfAborted();
+      return session.complete().detectedModules;
     },
 
     async execute(code, signal) {

@@ -15,6 +15,8 @@ export interface BuildRequest {
   /** Names that the code finds without importing them. */
   readonly globals?: JsonObject | undefined;
   readonly requiredFiles?: RequiredFiles | undefined;
+  /** Whether only the imports matter. */
+  readonly detect?: boolean;
 }
 
 export interface BuiltBundle {
@@ -43,6 +45,7 @@ async function runEngine({
   modules,
   globals = {},
   requiredFiles,
+  detect,
 }: BuildRequest): Promise<BuiltBundle> {
   const engine = await initializeBundlerEngine();
   const { outputFiles, warnings } = await engine.build({
@@ -53,7 +56,7 @@ async function runEngine({
       runnerPlugin,
       createBannerPlugin(modules),
       ...(requiredFiles ? [createReadingPlugin(session, requiredFiles)] : []),
-      createSourcePlugin(session),
+      createSourcePlugin(session, detect),
     ],
     inject: [bannerName],
     define: {

@@ -29,8 +29,11 @@ const contentNamespace = 'content-';
 /** Stands for the model's entry: the engine takes the "*" in a file's own name for a pattern. */
 export const entryName = 'model:entry';
 
-/** Lets the engine find and read all sources through the session. */
-export function createSourcePlugin(session: BundlerSourceSession): Plugin {
+/**
+ * Lets the engine find and read all sources through the session. To detect what a model imports, the
+ * contents of its other assets aren't needed.
+ */
+export function createSourcePlugin(session: BundlerSourceSession, detect = false): Plugin {
   return {
     name: 'model-sources',
     setup(build) {
@@ -41,7 +44,7 @@ export function createSourcePlugin(session: BundlerSourceSession): Plugin {
       build.onLoad({ filter: /.*/, namespace: 'external' }, requireExternal);
       build.onLoad({ filter: /.*/, namespace: 'missing' }, throwMissing);
       build.onLoad({ filter: /.*/, namespace: 'file' }, loadFoundByPattern);
-      build.onLoad({ filter: /.*/ }, (args) => loadFromSession(session, args));
+      build.onLoad({ filter: /.*/ }, (args) => loadFromSession(session, args, detect));
     },
   };
 }
@@ -119,9 +122,12 @@ function loadFoundByPattern({ path }: OnLoadArgs): OnLoadResult {
 async function loadFromSession(
   session: BundlerSourceSession,
   { path, namespace, pluginData }: OnLoadArgs,
+  detect: boolean,
 ): Promise<OnLoadResult> {
   const source = pluginData as LoadableSource | undefined;
   if (!source) return { errors: [{ text: `Missing source resolution for '${path}'.` }] };
+  const isData = 'intent' in source && (source.intent === 'text' || source.intent === 'bytes');
+  if (detect && isData) return { contents: '' };
   try {
     const { contents, intent, resolveDirectory } = await session.load(source);
     const assetModule =
