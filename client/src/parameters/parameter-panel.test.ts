@@ -144,6 +144,7 @@ test('a slider stops where the model takes its number, and lengths can be seen a
   const size = (text: string) =>
     `document.querySelector('.viewer .size')?.textContent.includes('${text} mm')`;
   await app.until(size('120 × 1 × 5'));
+  await app.until(`document.querySelector('#parameters [type=range][aria-label=height]')`);
 
   const change = (selector: string, action: string) =>
     app.inPage(`{
