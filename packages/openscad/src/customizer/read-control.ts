@@ -23,7 +23,8 @@ export interface ControlOption {
  */
 export function readControl(comment: string, value: ParameterValue): Control {
   if (typeof value === 'boolean') return { kind: 'checkbox' };
-  const [, inner] = /^\s*\[(.*)\]\s*$/.exec(comment) ?? [];
+  // Labels may have units in brackets, but "[1:10] // [cm]" is no list.
+  const [, inner] = /^\s*\[((?:[^[\]]|\[[^[\]]*\])*)\]\s*$/.exec(comment) ?? [];
   const limits =
     inner === undefined || typeof value === 'string' ? undefined : readLimits(inner, value);
   if (typeof value === 'object') return { kind: 'vector', length: value.length, ...limits };

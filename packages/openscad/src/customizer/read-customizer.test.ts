@@ -12,6 +12,7 @@ test.for<[source: string, parameter: object]>([
   ['w = 3; // [1:2:9]', { control: { kind: 'slider', min: 1, max: 9 } }],
   ['w = 5; // [10]', { control: { kind: 'dropdown', options: [{ value: 10, label: '10' }] } }],
   ['w = 5; // .5', { control: { kind: 'number', step: 0.5 } }],
+  ['w = 4; // [1:3] // [cm]', { value: 4, control: { kind: 'number' } }],
   ['w = -4; // [1:3] trailing', { value: -4, control: { kind: 'number' } }],
   ['w = "abc"; // 8', { type: 'string', value: 'abc', control: { kind: 'text', maxLength: 8 } }],
   [
