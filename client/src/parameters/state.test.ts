@@ -5,21 +5,28 @@ import {
   declarationOf,
   manifestInputOf,
 } from '../../../packages/parameters/src/fixtures/declarations.ts';
+import { inferParameterManifest } from '../../../packages/plugins/middleware/src/unit-inference/infer-parameter-manifest.ts';
 import type { FormField } from './form.ts';
 import { ParameterState } from './state.ts';
 
+const fail = (message: string) => {
+  throw new Error(message);
+};
+
 /** The state of a model with one parameter, and what is said of the values that it is given. */
-async function openField(schema: object, value: number) {
+async function openField(schema: object, value: number, kernel = 'plovanite') {
   const declaration = declarationOf(
-    { size: { type: 'double', ...schema } },
-    { defaults: { size: value } },
+    { width: { type: 'double', ...schema } },
+    { defaults: { width: value } },
   );
-  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify() {} });
-  state.showManifest(await compileParameterManifest(manifestInputOf(declaration)));
+  const { source, ...input } = manifestInputOf(declaration);
+  const manifest = await compileParameterManifest({ ...input, source: { ...source, id: kernel } });
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  state.showManifest(await inferParameterManifest(manifest, { angleDefault: 'deg' }));
   const field = () => state.form.value[0] as FormField;
   const after = async (edit: Promise<void>) => {
     await edit;
-    return state.drafts.value.get('/size')?.problem ?? field().value;
+    return state.drafts.value.get('/width')?.problem ?? field().value;
   };
   return { state, field, after };
 }
@@ -55,4 +62,24 @@ test('a length in another unit goes to the nearest value that the model takes', 
   expect(await after(state.submit(field(), '6 in'))).toBe(152);
   expect(await after(state.submit(field(), '152.4'))).toBe('152.4 is not a multiple of 1.');
   expect(await after(state.submit(field(), '1 ft'))).toBe('305 is above the maximum 300.');
+});
+
+test('to choose a unit beside a length changes how it is shown, unless the language has other units', async () => {
+  const lengths = { minimum: 20, maximum: 300 };
+  const { state, field, after } = await openField(lengths, 120);
+  expect(await after(state.chooseUnit(field(), '[in_i]'))).toBe(120);
+  expect(field().input).toMatchObject({ unit: 'mm', inputUnit: '[in_i]' });
+  expect(await after(state.submit(field(), '6'))).toBeCloseTo(152.4);
+  expect(await after(state.submit(field(), '0.5'))).toBe('In mm: 12.7 is below the minimum 20.');
+
+  // The list once claimed that the model itself has inches.
+  const claimed = { values: {}, units: { '/width': '[in_i]' } };
+  state.showRecord({ activeGroup: 'default', groups: { default: claimed } });
+  expect(field().input).toMatchObject({ unit: '[in_i]' });
+  expect(await after(state.chooseUnit(field(), 'cm'))).toBe(120);
+  expect(field().input).toMatchObject({ unit: 'mm', inputUnit: 'cm' });
+
+  const kcl = await openField(lengths, 120, 'zoo');
+  expect(await kcl.after(kcl.state.chooseUnit(kcl.field(), '[in_i]'))).toBe(120);
+  expect(kcl.field().input).toMatchObject({ unit: '[in_i]', inputUnit: undefined });
 });
