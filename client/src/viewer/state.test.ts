@@ -1,0 +1,126 @@
+import { signal } from '@preact/signals';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import { workbenchViewSchema, type ViewCut, type ViewMeasurement } from '@zorlen/workbench';
+import { Vector3 } from 'three';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ModelView } from '../geometry/model-view.ts';
+import { Look } from '../model/look.ts';
+import type { ModelState } from '../model/model-builder.ts';
+import type { PictureChoice } from '../model/offers.ts';
+import type { OpenModel } from '../model/open-model.ts';
+import { Scope } from '../scope.ts';
+import { ViewerState } from './state.ts';
+
+beforeEach(() => void vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
+
+/** A model that is built by the test itself. */
+function createModel(path: string) {
+  const state = signal<ModelState>({ name: 'building' });
+  const restarts = signal(0);
+  const model = {
+    path,
+    state,
+    restarts,
+    look: () => new Look(),
+    leave: () => undefined,
+    choose: (look: Look, { view, instance }: PictureChoice) => {
+      const picture = { view, title: view, kind: 'model', ...(instance && { instance }) } as const;
+      look.shown.value = { picture: picture as never, content: new Uint8Array() };
+    },
+  };
+  return { model: model as unknown as OpenModel, state, restarts };
+}
+
+function createViewer(pose = poseFrom(0)): ViewerState {
+  const viewer = new ViewerState(new Scope());
+  viewer.view.value = { orbit: { pose } } as unknown as ModelView;
+  return viewer;
+}
+
+const poseFrom = (x: number) => ({
+  target: new Vector3(x, 0, 0),
+  direction: new Vector3(0, -1, 0),
+  up: new Vector3(0, 0, 1),
+  verticalSpan: 0.1,
+});
+
+test.each(trialSeeds(1, 2, 3))(
+  'a saved view shows a model as it was, and another model begins without what concerned the first (seed %d)',
+  (seed) => {
+    const random = createRandom(seed);
+    const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!;
+    const pose = poseFrom(random(100));
+    const viewer = createViewer(pose);
+    const { options } = viewer;
+    const newCut = (): ViewCut =>
+      pick<ViewCut>([
+        { kind: 'plane', plane: 'xy', offset: random(50), isFlipped: random(2) === 0 },
+        { kind: 'revolution', axis: 'z', startDegrees: random(360), sweepDegrees: 90 },
+      ]);
+    const pinned: ViewMeasurement = {
+      picks: [{ part: 'Lid', kind: 'corner', index: random(9), at: [0, 0, 0] }],
+    };
+    const steps = [
+      () => viewer.choose({ view: pick(['model', 'sketch']), instance: pick(['left', 'right']) }),
+      () => options.toggle(pick(['surfaces', 'lines', 'gizmo', 'grid', 'axes', 'matcap'])),
+      () => options.choose({ grid: { unit: pick(['mm', 'cm', 'in']) } }),
+      () => options.choose({ fieldOfView: random(90), upDirection: pick(['x', 'y', 'z']) }),
+      () => options.cut(newCut(), pick([undefined, ...options.cuts.value])),
+      () => options.cuts.value.length > 0 && options.uncut(pick(options.cuts.value)),
+      () => void (options.hidden.value = new Set([pick(['Lid', 'Box']), pick(['Lid', 'Fan'])])),
+      () => void (options.pinned.value = [...options.pinned.value, pinned]),
+    ];
+    for (const path of ['box.scad', 'lid.scad', 'fan.scad']) {
+      viewer.show(createModel(path).model);
+      const { section, hiddenParts, measurements, upDirection } = viewer.toRecord('');
+      expect([section?.cuts, hiddenParts, measurements, upDirection]).toEqual([[], [], [], 'z']);
+      const other = createViewer(pose); // it has the view before in sight
+      other.show(createModel(path).model);
+      for (let step = 0; step < 30; step += 1) {
+        pick(steps)();
+        const record = viewer.toRecord('From above');
+        const saved = workbenchViewSchema.parse(JSON.parse(JSON.stringify(record)));
+        other.restore(saved);
+        expect(other.toRecord('From above')).toEqual(record);
+        expect(other.wantedCamera.value).toEqual(record.camera);
+      }
+    }
+  },
+);
+
+test('the status tells what the picture can’t, and once', () => {
+  vi.useFakeTimers();
+  const { model, state, restarts } = createModel('box.scad');
+  const viewer = createViewer();
+  viewer.show(model);
+  const { status } = viewer;
+  const textAfter = (next: ModelState) => {
+    state.value = next;
+    return status.ofModel.value.message;
+  };
+  const faulty = { name: 'faulty', issues: [] } as const;
+  const current = () => ({ name: 'current', issues: [] }) as const;
+  vi.advanceTimersByTime(2500);
+  expect(status.ofModel.value).toMatchObject({
+    message: 'Building for 2 s …',
+    spoken: 'Building …',
+  });
+  expect(textAfter(faulty)).toBe('The model has a problem.');
+  expect(textAfter(current())).toBe('');
+  expect(status.ofModel.value.spoken).toBe('The model is right again.');
+  status.notePicture();
+  expect(textAfter(faulty)).toBe('The model has a problem. You see its last good shape.');
+  restarts.value = 1;
+  expect(textAfter(current())).toBe('The model stopped unexpectedly and was built again.');
+  expect(textAfter(current())).toBe('');
+
+  status.say('Saved box.stl.');
+  textAfter({ name: 'building' });
+  expect(status.ofOthers.value.message).toBe('Saved box.stl.'); // until something new is there
+  textAfter(current());
+  expect(status.ofOthers.value.message).toBe('');
+  status.say('Saved box.gcode.', { action: { title: 'Look through it', run: () => undefined } });
+  textAfter({ name: 'building' });
+  textAfter(current());
+  expect(status.ofOthers.value.message).toBe('Saved box.gcode.');
+});
