@@ -525,17 +525,15 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
   expect((error as KernelBuildError).issues).toMatchObject([{ severity: 'error', ...issue }]);
 });
 
-test("frames inside the library lead to the library's sources where that is wanted", async () => {
-  const { evaluate } = await start(
-    modelOf(`return replicad.draw().lineTo([1, 1]).done().sketchOnPlane('XY').revolve();`),
-    {
-      withSourceMapping: true,
-    },
-  );
+test.for([
+  [`replicad.draw().lineTo([1, 1]).done().sketchOnPlane('XY').revolve()`, 'sketches/Sketch.ts'],
+  [`new replicad.Vector([1, 0, 0]).cross('up')`, 'geom.ts'], // in the library's other file
+])("frames inside the library lead to the library's sources: %s", async ([code, source]) => {
+  const { evaluate } = await start(modelOf(`return ${code};`), { withSourceMapping: true });
   const error: unknown = await evaluate('a.ts').catch((error: unknown) => error);
   const [issue] = (error as KernelBuildError).issues;
   const files = issue!.stackFrames!.map(({ fileName }) => fileName);
-  expect(files).toContain('replicad/src/sketches/Sketch.ts');
+  expect(files).toContain(`replicad/src/${source}`);
   expect(issue!.location).toMatchObject({ fileName: 'a.ts' });
 });
 

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import type { OcErrorContext } from '@zorlen/opencascade';
 import {
   applyLibrarySourceMaps,
@@ -17,15 +18,27 @@ const sourceMapSchema = z.object({
 export async function loadLibrarySources(): Promise<
   Pick<OcErrorContext, 'applySecondarySourceMaps'>
 > {
-  const map = await loadReplicadSourceMap();
-  const library = { pattern: 'replicad/dist/replicad.js', moduleName: 'replicad' };
-  return map
-    ? { applySecondarySourceMaps: (frames) => applyLibrarySourceMaps(frames, [library], () => map) }
-    : {};
+  const libraryFolder = new URL('.', import.meta.resolve('replicad'));
+  const files = await readdir(libraryFolder);
+  const scripts = files.filter((name) => name.endsWith('.js') && files.includes(`${name}.map`));
+  const maps = await Promise.all(
+    scripts.map(async (name) => {
+      const library = { pattern: `replicad/dist/${name}`, moduleName: 'replicad' };
+      return { library, map: await loadSourceMap(new URL(`${name}.map`, libraryFolder)) };
+    }),
+  );
+  return {
+    applySecondarySourceMaps: (frames) =>
+      maps.reduce(
+        (traced, { library, map }) =>
+          map ? applyLibrarySourceMaps(traced, [library], () => map) : traced,
+        frames,
+      ),
+  };
 }
 
-async function loadReplicadSourceMap(): Promise<SourceMapReader | undefined> {
-  const text = await loadTextFile(`${import.meta.resolve('replicad')}.map`);
+async function loadSourceMap({ href }: URL): Promise<SourceMapReader | undefined> {
+  const text = await loadTextFile(href);
   try {
     return text === undefined
       ? undefined
