@@ -114,10 +114,18 @@ export function hunksOverlap(one: LineHunk, other: LineHunk): boolean {
   return Math.max(one.start, other.start) < Math.min(one.end, other.end);
 }
 
-/** Nearly every block ends with "}" or ");", so such lines don't count. */
+/**
+ * Nearly every block ends with "}" or ");". So such a line only counts where neither side has begun the block: both have
+ * closed the one that was open before.
+ */
 function addSameLine(one: LineHunk, other: LineHunk): boolean {
   const lines = new Set(one.replacement.map((line) => line.trim()));
-  return other.replacement.some((line) => /[\p{L}\p{N}]/u.test(line) && lines.has(line.trim()));
+  const same = other.replacement.filter((line) => line.trim() !== '' && lines.has(line.trim()));
+  const isWhole = (hunk: LineHunk) => openedBy([], [hunk]) === openedBy([], []);
+  return (
+    same.some((line) => /[\p{L}\p{N}]/u.test(line)) ||
+    (same.length > 0 && !isWhole(one) && !isWhole(other))
+  );
 }
 
 /** What one side has changed, as seen from the other side, whose changes are all made. */

@@ -35,8 +35,9 @@ test.each([
   ['the same line', ['a b c', 'a X c', 'a Y c']],
   ['insertions at one place', ['a b', 'a x b', 'a y b']],
   ['a change in what the other side deletes', ['a b c d', 'a d', 'a b C d']],
-  ['a block that both begin alike and end apart', ['part b', 'up{ part } b', 'up{ part } B']],
+  ['a block that both begin alike and end apart', ['part b c', 'up{ part } b c', 'up{ part b } c']],
   ['a line that both add, one beside a change', ['w=10 cube', 'w=10 w+=2 cube', 'w=12 w+=2 cube']],
+  ['a brace that both add, one beside a change', ['up{ cube', 'up{ cube }', 'up{ ball }']],
 ])('leaves %s undecided', (_what, [base = '', ours = '', theirs = '']) => {
   const texts = { base: text(base), ours: text(ours), theirs: text(theirs) };
   expect(mergeText(texts)).toEqual({ status: 'conflicted', reason: 'overlap' });
@@ -129,9 +130,9 @@ test('groups changes that touch, and shows both versions only where they differ'
     text('A b <<<<<<<_main C ======= X >>>>>>>_side d E f g ').replaceAll('_', ' '),
   );
   expect(renderConflictMarkers({ ...sides, theirs: bytes('\0'), labels })).toBeUndefined();
-  const [head, own, other] = ['a b', '{ a } b', '{ a } B'].map((one) => bytes(text(one)));
+  const [head, own, other] = ['a b c', '{ a } b c', '{ a b } c'].map((one) => bytes(text(one)));
   expect(renderConflictMarkers({ base: head!, ours: own!, theirs: other!, labels })).toBe(
-    text('<<<<<<<_main { a } b ======= { a } B >>>>>>>_side ').replaceAll('_', ' '),
+    text('<<<<<<<_main { a } b c ======= { a b } c >>>>>>>_side ').replaceAll('_', ' '),
   );
   expect(renderConflictMarkers({ ours: bytes('x'), theirs: bytes('y'), labels })).toBe(
     '<<<<<<< main\nx\n=======\ny\n>>>>>>> side\n',
