@@ -605,13 +605,13 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   await expect(openModel({ [name]: content })).rejects.toThrow(message);
 });
 
-test('a VRML file without shapes tells which file has them', async () => {
-  const { warnings } = await openModel({
-    'scene.wrl': '#VRML V2.0 utf8\nInline { url "lamp.wrl" }\nInline { url [ "foot.wrl" ] }',
-  });
+test('a VRML file without shapes tells where they are', async () => {
+  const inline = 'Inline { url "lamp.wrl" }\nInline { url [ "foot.wrl" ] }';
+  const near = 'LOD { range [ 5 ] level [ Shape { geometry Box { } } ] }';
+  const { warnings } = await openModel({ 'room.wrl': `#VRML V2.0 utf8\n${inline}\n${near}` });
   expect(warnings).toEqual([
-    'scene.wrl has no shapes.',
-    'scene.wrl is shown without the shapes that it takes from "lamp.wrl" and "foot.wrl". Open these by themselves.',
+    'room.wrl has no shapes.',
+    'room.wrl is shown without what it takes from "lamp.wrl", what it takes from "foot.wrl", and the shapes that it shows by their distance.',
   ]);
 });
 

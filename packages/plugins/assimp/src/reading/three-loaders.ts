@@ -39,11 +39,9 @@ export async function readVrml(file: NamedFile, resolve: ResolveFile): Promise<M
   const text = withOneHeader(new TextDecoder().decode(file.bytes));
   const loaded = parseByThree(file, () => new VRMLLoader().parse(text, ''));
   const scene = await sceneOfThree(loaded, resolve, modelingFrame);
-  const others = new Intl.ListFormat('en').format(inlinedFilesIn(text));
-  if (others) {
-    scene.warn(
-      `${file.name} is shown without the shapes that it takes from ${others}. Open these by themselves.`,
-    );
+  const losses = lossesOfVrml(text);
+  if (losses.length > 0) {
+    scene.warn(`${file.name} is shown without ${new Intl.ListFormat('en').format(losses)}.`);
   }
   return scene;
 }
@@ -54,9 +52,15 @@ function withOneHeader(text: string): string {
   return header + text.slice(header.length).replaceAll(/^\s*#VRML.*/gm, '');
 }
 
-function inlinedFilesIn(text: string): ReadonlySet<string> {
-  const found = text.matchAll(/\bInline\s*\{[^}]*?\burl\s*\[?\s*("[^"]+")/g);
-  return new Set(Array.from(found, ([, name = '']) => name));
+/** What the loader leaves out without a word. */
+function lossesOfVrml(text: string): string[] {
+  const inlined = text.matchAll(/\bInline\s*\{[^}]*?\burl\s*\[?\s*("[^"]+")/g);
+  const files = new Set(Array.from(inlined, ([, name]) => `what it takes from ${name}`));
+  return [
+    ...files,
+    ...(/\bLOD\s*\{/.test(text) ? ['the shapes that it shows by their distance'] : []),
+    ...(/\bwhichChoice\s+\d/.test(text) ? ['the shapes that it lets viewers choose from'] : []),
+  ];
 }
 
 /** A damaged file shows in whatever the loader stumbles over. */
