@@ -173,8 +173,12 @@ export class ParameterState {
 
   /** The new group begins with the values that are in force. */
   async createGroup(group: string): Promise<void> {
-    const { values } = groupInForce(this.#record.value);
+    const { values, units = {} } = groupInForce(this.#record.value);
     await this.#changeAll({ kind: 'create-group', group, values });
+    for (const [pointer, unit] of Object.entries(units)) {
+      const claim = this.#plan({ kind: 'source-unit', group, pointer, unit });
+      if (!('problem' in claim)) await this.#apply(claim, false); // the model may have lost that parameter
+    }
     await this.selectGroup(group);
   }
 
@@ -311,7 +315,7 @@ function readEdit(
       : { kind: 'unit-value', inputUnit: unit, value: String(toStep(converted)) };
   }
   if (typed.unit === '1') return { kind: 'native-value', value: typed.value };
-  // Many lengths aren't known for lengths by their names.
+  // A length whose name doesn't tell that it is one, such as "size", still takes "2 cm".
   const millimetres = hasMillimetres ? convertNumber(typed, 'mm') : undefined;
   if (millimetres === undefined) return { problem: 'This number has no unit.' };
   return { kind: 'native-value', value: toStep(millimetres) };
