@@ -71,6 +71,16 @@ test.for([
     'module ring(n = $fn) { cylinder(r = 1, h = n); } ring($fn = 5); translate([3, 0, 0]) let ($fn = 4) ring();',
     '8 mm³ from 2,-1,0 to 4,1,4',
   ],
+  ['linear_extrude(5, undef, 2, true) square(2);', '46.7 mm³ from 0,0,-2.5 to 4,4,2.5'],
+  ['cylinder(1, r1 = -0.5, r2 = 2);', 'nothing'],
+  ['difference() { import("missing.stl"); cube(2); }', 'nothing'],
+  [
+    'module m() { difference() { children(0); children(1); } } m() { %cube(9); cube(2); }',
+    'nothing',
+  ],
+  ['module m() { children(undef); } m() cube(2);', 'nothing'],
+  ['intersection() { cube(1); translate([0, 1, 0]) cube(1); }', 'nothing'],
+  ['linear_extrude(1) circle(r = 5, d = 4, $fn = 4);', '8 mm³ from -2,-2,0 to 2,2,1'],
 ] as const)('%s', async ([source, made]) => {
   const { volume, bytes } = await renderModel(source);
   const corners =
