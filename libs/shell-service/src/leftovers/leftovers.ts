@@ -55,7 +55,7 @@ export class Leftovers {
   async #lookAgainAndAgain(): Promise<void> {
     const { signal } = this.#stop;
     for (let pause = firstPause; ;) {
-      await wait(pause, undefined, { signal, ref: false }).catch(() => undefined);
+      await wait(unevenly(pause), undefined, { signal, ref: false }).catch(() => undefined);
       if (signal.aborted) return;
       const begun = performance.now();
       await this.#lookWhileRunning().catch(() => undefined); // the last look tells what is wrong
@@ -102,6 +102,9 @@ export class Leftovers {
     }
   }
 }
+
+/** A command that knew when the next look comes could hide what it makes for that moment. */
+const unevenly = (pause: number): number => pause * (0.5 + Math.random());
 
 const explanation =
   'Note of Qiv: Git would run programs because of these new files, so they are taken out of use. The person can rename them back:';
