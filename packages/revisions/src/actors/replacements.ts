@@ -3,7 +3,7 @@
 
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf } from '@zorlen/core';
+import { codeOf, pause } from '@zorlen/core';
 import { FileLock } from '@zorlen/filesystem';
 import { openControlRecord, type ControlRecord } from '../records/control-record.ts';
 import { makeRepositoryFolder } from '../records/repository-folder.ts';
@@ -11,7 +11,12 @@ import { treeReplacementOf, type TreeReplacement } from '../records/tree-replace
 
 export type Replacements = ReturnType<typeof createReplacements>;
 
+/** Another copy that only looks whether anybody has the lock lets go of it at once. */
+const triesToLock = 4;
+const betweenTries = 50; // milliseconds
+
 export function createReplacements(folder: string) {
+  /** What this process is replacing, or about to. */
   const own = new Set<string>();
   const lockOf = (checkoutId: string) => join(folder, `${checkoutId}.lock`);
   const recordPathOf = (checkoutId: string) => join(folder, `${checkoutId}.json`);
@@ -37,14 +42,17 @@ export function createReplacements(folder: string) {
       otherwise: () => Other,
     ): Promise<Result | Other> {
       if (own.has(checkoutId)) return operation(); // whoever has the fence does one thing within another
-      const held = await lock(checkoutId);
-      if (!held) return otherwise();
       own.add(checkoutId);
       try {
-        return await operation();
+        let held = await lock(checkoutId);
+        for (let tries = 1; !held && tries < triesToLock; tries += 1) {
+          await pause(betweenTries);
+          held = await lock(checkoutId);
+        }
+        if (!held) return otherwise();
+        return await operation().finally(() => held.remove());
       } finally {
         own.delete(checkoutId);
-        await held.remove();
       }
     },
 
@@ -55,7 +63,7 @@ export function createReplacements(folder: string) {
       if (since === undefined) return undefined;
       const left = await lock(checkoutId);
       await left?.remove(); // its process has ended
-      return left ? undefined : since;
+      return left || own.has(checkoutId) ? undefined : since;
     },
 
     /** A text that changes with each replacement, also one that was called off. */
