@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -78,10 +79,13 @@ test('a second copy leaves the folders of the first, and removes what a killed o
   expect(existsSync(first.directory)).toBe(false);
 });
 
-test('only the folders that were asked for last stay, and a missing revision harms none', async () => {
-  const { save, folders, admitted } = await openFolders();
+test('only the folders that were asked for last stay, and one that can’t be made harms none', async () => {
+  const { save, folders, admitted, directory } = await openFolders();
   const ids: string[] = [];
   for (const text of ['1', '2', '3', '4']) ids.push(await save(treeOf({ a: text })));
+  writeFileSync(directory, ''); // as little use as a full disk
+  await expect(folders.open(ids[0]!)).rejects.toThrow();
+  rmSync(directory);
   await expect(folders.open('0'.repeat(40))).rejects.toThrow();
   const roots = await Promise.all(ids.map(async (id) => (await folders.open(id)).root));
   await expect.poll(() => [...admitted].toSorted()).toEqual(roots.slice(1).toSorted());

@@ -47,8 +47,14 @@ export function createRevisionFolders(options: RevisionFoldersOptions) {
   const folders = new Map<string, Promise<OpenFolder>>();
   let own: Promise<OwnPlace> | undefined;
 
+  const ownPlace = () =>
+    (own ??= takePlace(directory).catch((error: unknown) => {
+      own = undefined; // the disk may have room again by the next time
+      throw error;
+    }));
+
   const create = async (revisionId: string): Promise<OpenFolder> => {
-    const root = join((await (own ??= takePlace(directory))).root, revisionId);
+    const root = join((await ownPlace()).root, revisionId);
     await writeRevision(options, revisionId, root);
     const release = admitFolder(root);
     await foldersAdmitted?.();
