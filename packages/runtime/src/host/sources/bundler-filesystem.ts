@@ -2,7 +2,7 @@ import { isNotFoundError } from '@zorlen/core';
 import type { FileStat } from '@zorlen/types';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { OperationLane } from '../lane/lane.ts';
-import { readFileBy } from './read-bytes.ts';
+import { isUnreadable, readFileBy } from './read-bytes.ts';
 import type { SourceCaches } from './source-caches.ts';
 
 /** What bundlers looked up, by path. */
@@ -29,15 +29,21 @@ export function createBundlerFilesystem(
     lane.running?.changedPaths.add(path);
   };
 
-  const noteMissing = (path: string): void => {
-    const wasThere = (fileHashCache.get(path) ?? 'missing') !== 'missing';
-    if (wasThere) noteChange(path);
-  };
+  const wasThere = (path: string): boolean => (fileHashCache.get(path) ?? 'missing') !== 'missing';
 
   const exists = async (path: string): Promise<boolean> => {
     const isThere = await filesystem.exists(path);
-    if (!isThere) noteMissing(path);
+    if (!isThere && wasThere(path)) noteChange(path);
     return isThere;
+  };
+
+  const mayBeRead = async (path: string): Promise<boolean> => {
+    try {
+      await filesystem.readFile(path);
+      return true;
+    } catch (error) {
+      return !isUnreadable(error);
+    }
   };
 
   /** Another file may have taken the place of one that was found. */
@@ -57,7 +63,9 @@ export function createBundlerFilesystem(
     ...(bundleSources && {
       async bundleSources(request, signal) {
         const bundle = await bundleSources(request, signal);
-        for (const path of bundle?.unresolvedPaths ?? []) noteMissing(path);
+        for (const path of bundle?.unresolvedPaths ?? []) {
+          if (wasThere(path) && (await mayBeRead(path))) noteChange(path);
+        }
         return bundle;
       },
     }),

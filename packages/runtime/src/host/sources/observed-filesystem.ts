@@ -2,7 +2,7 @@ import { assertRootedPath, CodedError, isNotFoundError, sha256Hex } from '@zorle
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { OperationLane } from '../lane/lane.ts';
 import { applyObservedRevisions } from './invalidation.ts';
-import { readFileBy } from './read-bytes.ts';
+import { isUnreadable, readFileBy } from './read-bytes.ts';
 import type { SourceCaches } from './source-caches.ts';
 
 /**
@@ -19,12 +19,17 @@ export function createObservedFilesystem(
     lane.running?.readPaths.add(rooted);
     return rooted;
   };
-  const observe = (path: string, hash: string): void => {
+  /** Tells whether something else was known of the file. */
+  const keep = (path: string, hash: string): boolean => {
     const known = sources.fileHashCache.get(path);
     if (known === undefined) sources.fileHashCache.set(path, hash);
-    if (known === undefined || known === hash) return;
+    if (known === undefined || known === hash) return false;
     applyObservedRevisions(sources, new Map([[path, { hash }]]));
-    lane.running?.changedPaths.add(path);
+    return true;
+  };
+  /** A file that has changed while the operation runs has it begin anew. */
+  const observe = (path: string, hash: string): void => {
+    if (keep(path, hash)) lane.running?.changedPaths.add(path);
   };
 
   const { bundleSources } = filesystem;
@@ -44,7 +49,8 @@ export function createObservedFilesystem(
         observe(rooted, sha256Hex(bytes));
         return bytes;
       } catch (error) {
-        observe(rooted, 'missing');
+        if (isUnreadable(error)) keep(rooted, 'missing');
+        else observe(rooted, 'missing');
         throw isNotFoundError(error) ? tellMissing(rooted, error) : error;
       }
     }),

@@ -1,3 +1,4 @@
+import { codeOf } from '@zorlen/core';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 
 /** A file system's `readFile` by a reader of bytes. */
@@ -11,4 +12,9 @@ export function readFileBy(
     return encoding ? new TextDecoder().decode(bytes) : bytes;
   }
   return readFile;
+}
+
+/** Whether a file is there, but may not be read, or is too large for it. It can still have a hash. */
+export function isUnreadable(error: unknown): boolean {
+  return ['EACCES', 'EPERM', 'EFBIG'].includes(codeOf(error) ?? '');
 }
