@@ -18,7 +18,7 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
   authority.admit(folder);
   onTestFinished(() => authority.close());
   let begin = () => undefined as unknown;
-  const { treeWrites, captures, recording } = await createRevisionActors({
+  const { treeWrites, captures, recording, leases } = await createRevisionActors({
     workspaceRoot: folder,
     projectId: 'project',
     decisions: decisionsInMemory(),
@@ -74,6 +74,22 @@ test('what is to come to a branch doesn’t come to one that was just begun ther
   });
   await expect(written).rejects.toThrow('These files changed while the restore was being prepared');
   expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('1\n');
+
+  // Another copy of the application may let an agent begin on the branch that is just being left.
+  const key = { chatId: 'chat', turnId: 'turn', runId: 'run', attempt: 1 };
+  const left = treeWrites.write({
+    checkoutId: 'live',
+    what: 'the switch',
+    build: async () => ({ tree: changed, revisionId: theirs }),
+    async record() {
+      await leases.writeLease({ ...key, checkoutId: 'live', startedAt: Date.now() });
+      return theirs;
+    },
+    publish: async () => expect.fail('The agent would work on another branch.'),
+  });
+  await expect(left).rejects.toThrow('An agent is working');
+  expect(readFileSync(join(folder, 'a.scad'), 'utf8')).toBe('1\n');
+  await leases.retireLease(key);
 
   // Where no file is to change, what Git has just changed would go along to the other branch.
   const switched = treeWrites.write({

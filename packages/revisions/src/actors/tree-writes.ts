@@ -193,17 +193,25 @@ export function createTreeWrites(options: TreeWritesOptions) {
     const recorded = head === undefined ? undefined : await port.readRevision(head);
     const isSaved = recorded ? recorded.treeId === treeId : tree.size === 0;
     if (!isSaved) throw changedMeanwhile(what);
-    if ((await leases.readLeases()).some(({ checkoutId }) => checkoutId === place.id)) {
-      throw new CodedError('LEASE_UNAVAILABLE', 'An agent is working in this project’s files.');
-    }
+    await assertNoAgentIn(place);
     return { place, tree, treeId };
   };
 
-  /** Fails where Git has taken the folder elsewhere since its files were looked at, or is about to. */
+  const assertNoAgentIn = async (place: CheckoutPlace) => {
+    if ((await leases.readLeases()).some(({ checkoutId }) => checkoutId === place.id)) {
+      throw new CodedError('LEASE_UNAVAILABLE', 'An agent is working in this project’s files.');
+    }
+  };
+
+  /**
+   * Fails where Git has taken the folder elsewhere since its files were looked at, or is about to, and where another copy has
+   * let an agent begin there.
+   */
   const assertUnmoved = async (place: CheckoutPlace, what: string) => {
     const now = await placeOf(port, place.id);
     const isMoved = now.branch !== place.branch || now.baseRevisionId !== place.baseRevisionId;
     if (isMoved || (await operationAt(place))) throw changedMeanwhile(what);
+    await assertNoAgentIn(place);
   };
 
   /** In a terminal, Git may have taken the folder to another revision while its files were being replaced. */
