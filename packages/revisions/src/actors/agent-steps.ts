@@ -13,11 +13,11 @@ import { withEditApart } from '../merge/edit-apart.ts';
 import { decodeText } from '../merge/text.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
 import type { Captures } from '../saving/captures.ts';
-import type { Fences } from './fences.ts';
-import type { KeptTyping } from './kept-typing.ts';
 import { isLeftOut, type LeftOutOptions } from '../saving/left-out.ts';
 import { placeOf } from '../saving/places.ts';
 import type { Recording } from '../saving/recording.ts';
+import type { Fences } from './fences.ts';
+import type { KeptTyping } from './kept-typing.ts';
 
 export interface AgentStepsOptions {
   readonly port: LeftOutOptions['port'] &

@@ -6,6 +6,10 @@ import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
+import type { Captures } from '../saving/captures.ts';
+import type { Comparisons } from '../saving/comparisons.ts';
+import { placeOf, rootOf } from '../saving/places.ts';
+import type { Recordable, Recording } from '../saving/recording.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
 import {
@@ -15,15 +19,11 @@ import {
   type SeenSteps,
   type TypedEdit,
 } from './agent-steps.ts';
-import type { Captures } from '../saving/captures.ts';
-import type { Comparisons } from '../saving/comparisons.ts';
 import { createHandles } from './handles.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
 import type { Operations } from './operations.ts';
-import { placeOf, rootOf } from '../saving/places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
-import type { Recordable, Recording } from '../saving/recording.ts';
 import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
 import { summaryOf } from './titles.ts';

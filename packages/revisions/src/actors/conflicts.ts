@@ -15,13 +15,13 @@ import { readConflictTerms, type ConflictTerms } from '../merge/terms.ts';
 import { decodeText, mergeText } from '../merge/text.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
+import type { Captures } from '../saving/captures.ts';
+import { isLeftOut } from '../saving/left-out.ts';
+import { placeOf } from '../saving/places.ts';
 import type { ConflictEntry } from '../workflows/facts.ts';
 import { headHereOrInBackup } from './backup-branches.ts';
-import type { Captures } from '../saving/captures.ts';
 import type { Fences } from './fences.ts';
-import { isLeftOut } from '../saving/left-out.ts';
 import type { Operations } from './operations.ts';
-import { placeOf } from '../saving/places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 
 export interface ConflictsOptions {

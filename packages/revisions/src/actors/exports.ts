@@ -9,8 +9,8 @@ import type { NamedHead, RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { portableCollisions } from '../materialize/checks.ts';
 import { landTree, type TreeWriter } from '../materialize/landing.ts';
-import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from '../saving/recording.ts';
+import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 
 export const exportsRef = 'refs/qiv/evidence/exports';
 

@@ -4,10 +4,10 @@ import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { readPartly } from '../merge/deferred.ts';
 import { openControlRecord } from '../records/control-record.ts';
-import type { TypedEdit } from './agent-steps.ts';
 import type { Captures } from '../saving/captures.ts';
 import { isLeftOut, type LeftOutOptions } from '../saving/left-out.ts';
 import { placeOf } from '../saving/places.ts';
+import type { TypedEdit } from './agent-steps.ts';
 
 export interface KeptTypingOptions {
   readonly path: string;

@@ -15,8 +15,8 @@ import {
   type StartOrigin,
 } from '../records/start.ts';
 import type { Captures } from '../saving/captures.ts';
-import type { RevisionIdentity } from './provenance.ts';
 import type { Recording } from '../saving/recording.ts';
+import type { RevisionIdentity } from './provenance.ts';
 
 const summaries: Readonly<Record<StartOrigin, string>> = {
   create: 'Start',

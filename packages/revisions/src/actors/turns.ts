@@ -2,11 +2,11 @@ import { CodedError } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { GitOperationInProgress, RevisionPort } from '../contract/port.ts';
 import type { RevisionProvenance, TurnCut } from '../contract/provenance.ts';
+import { placeOf, rootOf } from '../saving/places.ts';
 import type { TurnEffects } from '../workflows/effects.ts';
 import type { AgentSteps } from './agent-steps.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { placeOf, rootOf } from '../saving/places.ts';
 
 export interface TurnEffectsOptions {
   readonly port: Pick<RevisionPort, 'listWorktrees' | 'gitOperation' | 'readRevision' | 'log'>;

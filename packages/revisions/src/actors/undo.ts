@@ -9,8 +9,8 @@ import { changesBetween } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { OpsEntry } from '../records/operation-log.ts';
-import type { Operations } from './operations.ts';
 import { inOwnRepositories } from '../saving/own-repositories.ts';
+import type { Operations } from './operations.ts';
 import { rowOnLine, type RowPort } from './rows.ts';
 
 /** A change that can't be taken back, with its place on the branch. */

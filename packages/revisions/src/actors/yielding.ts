@@ -14,8 +14,8 @@ import {
   withEmptyBlock,
 } from '../large-objects/generated-blocks.ts';
 import { isSameFile, isSameItem } from '../merge/compare.ts';
-import type { MovedCheckout } from '../workflows/effects.ts';
 import { placeOf } from '../saving/places.ts';
+import type { MovedCheckout } from '../workflows/effects.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
 
 export interface YieldingOptions {

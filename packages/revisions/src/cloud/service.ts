@@ -48,13 +48,13 @@ export function createCloudService(account: () => CloudAccount | undefined) {
   const ask = async (
     path: string,
     { body, signal }: { readonly body?: object; readonly signal?: AbortSignal },
-    messageOf: (status: number, refusal: ReturnType<typeof refusalBody>) => string,
+    refusalMessage: (status: number, refusal: ReturnType<typeof refusalBody>) => string,
   ): Promise<unknown> => {
     const { origin, token } = account() ?? {};
     if (origin === undefined || origin === '') {
       throw new CodedError('CLOUD_UNAVAILABLE', 'There is no cloud to keep projects in.');
     }
-    if (token === undefined) throw refusedWith(401, messageOf(401, {}));
+    if (token === undefined) throw refusedWith(401, refusalMessage(401, {}));
     const response = await fetch(`${origin.replace(/\/$/, '')}${path}`, {
       method: body ? 'POST' : 'GET',
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
@@ -64,7 +64,7 @@ export function createCloudService(account: () => CloudAccount | undefined) {
     });
     const text = await response.text();
     if (!response.ok) {
-      const message = messageOf(response.status, refusalBody(text));
+      const message = refusalMessage(response.status, refusalBody(text));
       throw refusedWith(response.status, message, retryAfterHeader(response));
     }
     try {
@@ -130,10 +130,10 @@ export function createCloudService(account: () => CloudAccount | undefined) {
     async watchMoves({ projectId, moved, refused, signal }: MovesWatch): Promise<void> {
       let next: number | undefined;
       while (!signal.aborted) {
-        const after = next === undefined ? '' : `?after=${next}`;
+        const query = next === undefined ? '' : `?after=${next}`;
         const isDue = pause(leastBetweenRequests, signal);
         try {
-          const path = `/v1/projects/${encodeURIComponent(projectId)}/moves${after}`;
+          const path = `/v1/projects/${encodeURIComponent(projectId)}/moves${query}`;
           const page = pageOf(
             await ask(path, { signal }, (status, { message }) => message ?? `Answered ${status}.`),
           );

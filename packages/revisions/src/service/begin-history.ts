@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 import { mintStart, noteStart, type StartOptions } from '../actors/start-revision.ts';
-import type { StayingFiles } from '../saving/staying-files.ts';
 import type { RevisionEvent } from '../channel/status.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { repositoryAround } from '../git/files.ts';
+import type { StayingFiles } from '../saving/staying-files.ts';
 
 export interface BeginHistoryOptions extends StartOptions {
   readonly port: StartOptions['port'] & Pick<RevisionPort, 'initStore'>;

@@ -1,6 +1,6 @@
 import { after } from '@zorlen/core';
-import type { Captures } from '../saving/captures.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
+import type { Captures } from '../saving/captures.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import type { SaveCheckout } from './saves.ts';
 

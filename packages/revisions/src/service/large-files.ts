@@ -3,13 +3,9 @@ import { mayBePlaceholderSize, placeholdersAmong } from '@zorlen/filesystem';
 import { parseProjectManifestBytes, projectManifestPath } from '@zorlen/project';
 import type { FileSystemProvider } from '@zorlen/types';
 import type { Adoption } from '../actors/adoption.ts';
-import type { Captures } from '../saving/captures.ts';
-import type { Comparisons } from '../saving/comparisons.ts';
-import type { EarlierFiles } from '../saving/earlier-files.ts';
 import type { Fences } from '../actors/fences.ts';
 import { otherComputerWith } from '../actors/file-origins.ts';
 import type { Operations } from '../actors/operations.ts';
-import { placeOf, rootOf } from '../saving/places.ts';
 import type { TreeWrites } from '../actors/tree-writes.ts';
 import type { RevisionStatus } from '../channel/status.ts';
 import { NoLargeObjectsError, RevisionPortError } from '../contract/errors.ts';
@@ -19,6 +15,10 @@ import { attributesFileName, type AttributesFiles } from '../large-objects/attri
 import { createLargeObjectFill, type LargeObjectFill } from '../large-objects/fill.ts';
 import { placeholdersIn, type PlaceholderWriter } from '../large-objects/placeholders.ts';
 import { attributesIn } from '../large-objects/policy.ts';
+import type { Captures } from '../saving/captures.ts';
+import type { Comparisons } from '../saving/comparisons.ts';
+import type { EarlierFiles } from '../saving/earlier-files.ts';
+import { placeOf, rootOf } from '../saving/places.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { wordsOfLargeFiles } from '../workflows/sync-failures.ts';
 

@@ -1,8 +1,8 @@
 import { Topic } from '@zorlen/core';
-import type { Captures } from '../saving/captures.ts';
-import type { StayingFiles } from '../saving/staying-files.ts';
 import type { RevisionChannelFrame, RevisionEvent, RevisionStatus } from '../channel/status.ts';
 import type { CloudService } from '../cloud/service.ts';
+import type { Captures } from '../saving/captures.ts';
+import type { StayingFiles } from '../saving/staying-files.ts';
 import { shownCheckoutIdOf } from '../workflows/project-selection.ts';
 import type { EmittedFact } from '../workflows/project-state.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';

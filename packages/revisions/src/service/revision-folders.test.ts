@@ -9,9 +9,9 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { createRecording } from '../saving/recording.ts';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
+import { createRecording } from '../saving/recording.ts';
 import { createRevisionFolders } from './revision-folders.ts';
 
 async function openFolders(

@@ -4,13 +4,13 @@ import { mapInLanes, randomUuid } from '@zorlen/core';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { FileLock, openFolderLinks } from '@zorlen/filesystem';
 import type { PutAwayRepositories } from '../actors/put-away-repositories.ts';
-import type { Recording } from '../saving/recording.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { isLink, type RevisionFile } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree, assertNothingRuns } from '../materialize/checks.ts';
 import { withContents } from '../materialize/deferred.ts';
 import { readPartly } from '../merge/deferred.ts';
+import type { Recording } from '../saving/recording.ts';
 import { linkFolder } from './linked-folders.ts';
 
 /** People compare with one or two earlier points, and each folder takes as much room as the project. */

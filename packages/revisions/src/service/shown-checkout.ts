@@ -1,10 +1,10 @@
 import { previewMerge } from '../actors/branches.ts';
-import { placeOf } from '../saving/places.ts';
 import { lastChangeOf } from '../actors/undo.ts';
 import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
+import { placeOf } from '../saving/places.ts';
 import { shownCheckoutIdOf } from '../workflows/project-selection.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
