@@ -23,18 +23,18 @@ import {
 import { changesBetween } from '../merge/compare.ts';
 import { readPartly } from '../merge/deferred.ts';
 import type { MergeOptions } from '../merge/trees.ts';
-import type { BranchPlaces } from './branch-places.ts';
 import type { Captures } from '../saving/captures.ts';
-import type { Conflicts } from './conflicts.ts';
 import type { EarlierFiles } from '../saving/earlier-files.ts';
+import { inOwnRepositories, type OwnRepositories } from '../saving/own-repositories.ts';
+import { placeOf, rootOf } from '../saving/places.ts';
+import type { Recording } from '../saving/recording.ts';
+import type { BranchPlaces } from './branch-places.ts';
+import type { Conflicts } from './conflicts.ts';
 import type { Fences, HeldFence } from './fences.ts';
 import type { Leases } from './leases.ts';
-import { placeOf, rootOf } from '../saving/places.ts';
 import { ignoredAmong, type BroughtFiles } from './ignored-files.ts';
-import { inOwnRepositories, type OwnRepositories } from '../saving/own-repositories.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { PutAwayRepositories } from './put-away-repositories.ts';
-import type { Recording } from '../saving/recording.ts';
 import type { Replacements } from './replacements.ts';
 
 export interface TreeWritesOptions {
