@@ -291,3 +291,20 @@ test('what looks like a repository comes back where Qiv itself has put it away',
   expect(await project.verb('switch', 'main')).toMatchObject({ type: 'toast.branch' });
   expect(isThere()).toBe(true);
 });
+
+test('a branch can be shown and deleted though a killed process has left half a folder for it', async () => {
+  const project = await openProject(undefined, { 'a.kcl': '1' });
+  const { git, revisions } = project;
+  await project.save();
+  for (const branch of ['side', 'old', 'other']) git('branch', branch);
+  const fill = async () => undefined;
+  const { root, id } = await revisions.port.addCheckout({ branch: 'other', fill });
+  await revisions.port.removeCheckout(id);
+  for (const branch of ['side', 'old']) {
+    const half = join(root, '../.new', await revisions.checkoutIdOf(branch));
+    git('worktree', 'add', '--quiet', '--no-checkout', half, branch);
+  }
+  expect(await project.verb('switch', 'side')).toMatchObject({ type: 'toast.branch' });
+  expect(await project.verb('discardBranch', 'old')).toMatchObject({ type: 'toast.branch' });
+  expect(git('worktree', 'list').split('\n')).toHaveLength(1);
+});
