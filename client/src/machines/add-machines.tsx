@@ -58,7 +58,7 @@ export function AddMachines({ state }: { readonly state: MachinesState }) {
         </p>
       )}
       <p class="problem" role="alert">
-        {state.refusals.value.get('')}
+        {state.refusals.value.get('')?.reason}
       </p>
     </section>
   );

@@ -27,12 +27,13 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
   const { kind, words: stateWords } = stateOf(entry, jobs);
   const words = stop ? wordsOfStop(stop) : stateWords;
   const warning = stop && warningOfStop(stop);
-  const problem = warning ?? state.refusals.value.get(machineId);
+  const refusal = state.refusals.value.get(machineId);
+  const problem = warning ?? refusal?.reason;
   const problemText = useRef<HTMLParagraphElement>(null);
   useEffect(() => {
     // Whoever has just pressed a button further down would see nothing of it.
     if (problem !== undefined) problemText.current?.scrollIntoView({ block: 'nearest' });
-  }, [problem]);
+  }, [problem, refusal]);
   const isWanted = wantsAttention(entry, jobs);
   const [isOpen, setOpen] = useState(isWanted || isOnly);
   useEffect(() => {

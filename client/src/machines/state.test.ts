@@ -57,7 +57,7 @@ test('a machine is found and added, takes what it is told, and is known again af
   expect(bench.commands).toEqual(['lamp']);
   const refusal = await state.apply(entryNow(), actionOf('bench.wave'), { times: 9 });
   expect(refusal).toBeDefined();
-  expect(state.refusals.value.get(entryNow().machineId)).toBe(refusal);
+  expect(state.refusals.value.get(entryNow().machineId)).toEqual({ reason: refusal });
   expect(await state.apply(entryNow(), actionOf('bench.wave'), { times: 1 })).toBeUndefined();
   expect(state.refusals.value.size).toBe(0);
 

@@ -46,6 +46,11 @@ export interface JobProps extends MachineProps {
   readonly job: MachineJob;
 }
 
+/** One that is told again in the same words is another one, so that it comes into view again. */
+export interface Refusal {
+  readonly reason: string;
+}
+
 export interface MachinePicture {
   readonly url: string;
   readonly capturedAt: string;
@@ -82,7 +87,7 @@ export class MachinesState {
   /** Machines that the person says to stand at. They have to say so anew in each window. */
   readonly attended = signal<ReadonlySet<string>>(new Set());
   /** Why the last thing that was asked of a machine wasn't done. */
-  readonly refusals = signal<ReadonlyMap<string, string>>(new Map());
+  readonly refusals = signal<ReadonlyMap<string, Refusal>>(new Map());
   /** The latest picture of each machine's camera. */
   readonly pictures = signal<ReadonlyMap<string, MachinePicture>>(new Map());
   readonly holds: MachineHolds;
@@ -362,7 +367,7 @@ export class MachinesState {
   #tell(machineId: string, refusal: string | undefined): void {
     const refusals = new Map(this.refusals.value);
     if (refusal === undefined) refusals.delete(machineId);
-    else refusals.set(machineId, refusal);
+    else refusals.set(machineId, { reason: refusal });
     this.refusals.value = refusals;
   }
 }
