@@ -26,6 +26,7 @@ import {
   _shellHint,
   _tightRounds,
 } from './wall-room.ts';
+import { _wallProblem } from './wall-places.ts';
 
 /** Faces whose walls get a thickness of their own, with that thickness. */
 export type WallSelection =
@@ -182,7 +183,10 @@ function withoutInside(
     const inside = Part._wrap(brep);
     const shell = part.cut(inside);
     const expected = part.volume - inside.volume;
-    return Math.abs(shell.volume - expected) <= 1e-6 * part.volume ? shell : null;
+    const isRight =
+      Math.abs(shell.volume - expected) <= 1e-6 * part.volume &&
+      _wallProblem(part, shell, openings, thickness) === null;
+    return isRight ? shell : null;
   });
 }
 
@@ -231,6 +235,7 @@ function hollowed(part: Part, walls: Walls, hint: () => string): Part {
     // Sharp corners of slanted faces reach farther than the faces move.
     outward && sharp ? () => (_sharpOffsetReach(part) - 1) * thickness + 1e-6 : null,
   );
-  if (problem === null) return shell;
-  throw new KernelError('shell', `kernel result is ${problem}`, null, hint());
+  const flaw = problem === null && !outward ? _wallProblem(part, shell, openings, thickness) : null;
+  if (problem === null && flaw === null) return shell;
+  throw new KernelError('shell', `kernel result is ${problem ?? `a body ${flaw}`}`, null, hint());
 }
