@@ -45,7 +45,9 @@ export function meshEachFace(
   using mesh = oc.ReplicadMeshExtractor.extract(shape, linearTolerance, angularTolerance, false);
   const groups = readNumbers(oc, Int32Array, mesh.getFaceGroupsPtr(), mesh.getFaceGroupsSize());
   return {
-    vertices: readNumbers(oc, Float32Array, mesh.getVerticesPtr(), mesh.getVerticesSize()),
+    vertices: withoutTraces(
+      readNumbers(oc, Float32Array, mesh.getVerticesPtr(), mesh.getVerticesSize()),
+    ),
     normals: readNumbers(oc, Float32Array, mesh.getNormalsPtr(), mesh.getNormalsSize()),
     triangles: readNumbers(oc, Uint32Array, mesh.getTrianglesPtr(), mesh.getTrianglesSize()),
     faceGroups: Array.from({ length: groups.length / 3 }, (_, face) => ({
@@ -54,4 +56,17 @@ export function meshEachFace(
       faceId: groups[face * 3 + 2]!,
     })),
   };
+}
+
+const TRACE = 1e-9; // mm
+
+/**
+ * Two faces may have 0 and -3e-16 for one point of their edge, and triangles are joined where their numbers are the same.
+ * Elsewhere, single precision rounds such differences away.
+ */
+function withoutTraces(vertices: Float32Array): Float32Array {
+  for (let at = 0; at < vertices.length; at += 1) {
+    if (Math.abs(vertices[at]!) < TRACE) vertices[at] = 0;
+  }
+  return vertices;
 }
