@@ -1,20 +1,15 @@
 // The parts of the library's USD loader, which has types only as a whole.
-interface UsdSpec {
-  readonly specType: number;
-  readonly fields: Readonly<Record<string, unknown>>;
-}
-
-interface UsdLayer {
-  readonly specsByPath: Record<string, UsdSpec>;
-}
-
 declare module 'three/addons/loaders/usd/USDAParser.js' {
+  import type { UsdLayer } from 'three/addons/loaders/usd/USDComposer.js';
+
   export class USDAParser {
     parseData(text: string): UsdLayer;
   }
 }
 
 declare module 'three/addons/loaders/usd/USDCParser.js' {
+  import type { UsdLayer } from 'three/addons/loaders/usd/USDComposer.js';
+
   export class USDCParser {
     parseData(bytes: ArrayBuffer): UsdLayer;
     /** Reads a value of the type that stands at the reader's place. */
@@ -32,7 +27,16 @@ declare module 'three/addons/loaders/usd/USDCParser.js' {
 }
 
 declare module 'three/addons/loaders/usd/USDComposer.js' {
-  import type { Mesh } from 'three';
+  import type { Mesh, Object3D } from 'three';
+
+  export interface UsdSpec {
+    readonly specType: number;
+    readonly fields: Readonly<Record<string, unknown>>;
+  }
+
+  export interface UsdLayer {
+    readonly specsByPath: Record<string, UsdSpec>;
+  }
 
   type Attributes = Readonly<Record<string, unknown>>;
 
@@ -43,6 +47,6 @@ declare module 'three/addons/loaders/usd/USDComposer.js' {
     _getAttributes(path: string): Attributes;
     _getMaterialPath(path: string, fields: Attributes): string | null;
     _getGeomSubsets(path: string): { readonly indices: unknown; readonly materialPath: unknown }[];
-    applyTransform(mesh: Mesh, fields: Attributes, attributes: Attributes): void;
+    applyTransform(object: Object3D, fields: Attributes, attributes?: Attributes): void;
   }
 }

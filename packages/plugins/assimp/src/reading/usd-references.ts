@@ -1,3 +1,4 @@
+import type { UsdSpec } from 'three/addons/loaders/usd/USDComposer.js';
 import { PlacementLimit } from './placement-limit.ts';
 
 /** What a USD file says of its things and their properties, by paths such as "/World/lamp" and "/World/lamp.points". */

@@ -101,6 +101,26 @@ test.for<[name: string, content: string | Uint8Array]>([
   });
 });
 
+test.for([
+  // Turned about the end of the longest edge, it stands there.
+  [
+    'turned about a pivot',
+    `double3 xformOp:translate:rotatePivot = (50, 0, 0)
+     float xformOp:rotateZ:spin = 90
+     uniform token[] xformOpOrder = ["xformOp:translate:rotatePivot", "xformOp:rotateZ:spin", "!invert!xformOp:translate:rotatePivot"]`,
+    [30, -50, 0, 50, 0, 30],
+  ],
+  [
+    'leaning',
+    `matrix4d xformOp:transform = ((1,0,0,0),(0,1,0,0),(2,0,1,0),(0,0,0,1))
+     uniform token[] xformOpOrder = ["xformOp:transform"]`,
+    [0, 0, 0, 60, 20, 30],
+  ],
+] as const)('a USD part stands where its file says: %s', async ([, steps, bounds]) => {
+  const placed = stage(block.replace('{', `{\n${steps}`));
+  expect((await open('part.usda', placed)).bounds).toEqual(bounds);
+});
+
 test('USD things that refer to each other end somewhere', async () => {
   const circle = stage(`def "a" (
   references = </b>

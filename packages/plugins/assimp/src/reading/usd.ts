@@ -1,5 +1,5 @@
 /* oxlint-disable no-underscore-dangle -- the library's names */
-import { Mesh, SkinnedMesh } from 'three';
+import { Mesh, Object3D, SkinnedMesh } from 'three';
 import { USDAParser } from 'three/addons/loaders/usd/USDAParser.js';
 import { USDComposer } from 'three/addons/loaders/usd/USDComposer.js';
 import { USDCParser } from 'three/addons/loaders/usd/USDCParser.js';
@@ -31,6 +31,30 @@ USDComposer.prototype._resolveReference = function resolveOrNote(reference, vari
   const found = resolveReference.call(this, reference, variants);
   if (!found) lost.add(`what it takes from "${reference.replace(/^@(.*)@.*$/, '$1')}"`);
   return found;
+};
+
+const applyTransform = USDComposer.prototype.applyTransform;
+
+/** Takes also matrices that lean, and steps with names of their own, such as "xformOp:translate:rotatePivot". */
+USDComposer.prototype.applyTransform = function applyWhole(object, fields, attributes = {}) {
+  const values = { ...fields, ...attributes };
+  const steps = values['xformOpOrder'];
+  if (!Array.isArray(steps) || steps.length === 0) {
+    return applyTransform.call(this, object, fields, attributes);
+  }
+  object.matrix.identity();
+  for (const step of steps) {
+    const [, inverse = '', name = '', kind = ''] =
+      /^(!invert!)?((xformOp:\w+).*)$/.exec(step) ?? [];
+    const single = new Object3D();
+    const order = { xformOpOrder: [inverse + kind] };
+    applyTransform.call(this, single, order, { [kind]: values[name] });
+    object.matrix.multiply(single.matrix);
+  }
+  const { elements } = object.matrix;
+  for (const place of [3, 7, 11]) elements[place] = 0; // some files have numbers there that mean nothing
+  object.matrix.decompose(object.position, object.quaternion, object.scale);
+  object.matrixAutoUpdate = false; // these three can't tell all of it
 };
 
 const buildMesh = USDComposer.prototype._buildMesh;
