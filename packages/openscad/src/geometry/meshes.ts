@@ -55,7 +55,7 @@ export function createTriangleMesh(
 }
 
 /** The triangles with one corner in place of those that the library found to be one. */
-function joinedTriangles({ triVerts, mergeFromVert, mergeToVert }: Mesh): Uint32Array {
+export function joinedTriangles({ triVerts, mergeFromVert, mergeToVert }: Mesh): Uint32Array {
   const joined = new Map([...(mergeFromVert ?? [])].map((from, at) => [from, mergeToVert![at]!]));
   return triVerts.map((corner) => joined.get(corner) ?? corner);
 }

@@ -5,7 +5,7 @@ import type { TriangleMesh } from './kernel.ts';
  * then. Undefined if there is nothing to turn, or an edge that doesn't join two triangles.
  */
 export function turnFacesAlike({ positions, triangles }: TriangleMesh): TriangleMesh | undefined {
-  const opposite = findOpposites(triangles, positions.length / 3);
+  const opposite = findOpposites(triangles);
   if (opposite === undefined) return undefined;
   const isTurned = new Map<number, boolean>(); // by the first corner of each triangle
   const turned = triangles.slice();
@@ -37,21 +37,42 @@ export function turnFacesAlike({ positions, triangles }: TriangleMesh): Triangle
   return hasChanged ? { positions, triangles: turned } : undefined;
 }
 
-/** For the edge behind each corner, the corner before the same edge of the other triangle. */
-function findOpposites(triangles: Uint32Array, pointCount: number): Int32Array | undefined {
+/**
+ * For the edge behind each corner, the corner before the same edge of the other triangle. Undefined where an edge
+ * doesn't join two triangles. A table of our own, since a Map takes five times as long for a million edges.
+ */
+export function findOpposites(triangles: Uint32Array): Int32Array | undefined {
   const opposite = new Int32Array(triangles.length).fill(-1);
-  const corners = new Map<number, number>();
-  for (const [corner, from] of triangles.entries()) {
-    const to = triangles[corner % 3 === 2 ? corner - 2 : corner + 1]!;
-    const edge = Math.min(from, to) * pointCount + Math.max(from, to);
-    const other = corners.get(edge);
-    if (other === undefined) {
-      corners.set(edge, corner);
+  const mask = 2 ** Math.ceil(Math.log2(triangles.length + 1)) - 1;
+  const firstOf = new Int32Array(mask + 1).fill(-1);
+  const nextOf = new Int32Array(triangles.length);
+  let openCount = 0;
+  for (let corner = 0; corner < triangles.length; corner += 1) {
+    const from = triangles[corner]!;
+    const to = triangles[endOf(corner)]!;
+    const place = (from + to) & mask; // neighbours in the mesh stay neighbours in memory
+    let other = firstOf[place]!;
+    while (other !== -1) {
+      const start = triangles[other]!;
+      const end = triangles[endOf(other)]!;
+      if ((start === from && end === to) || (start === to && end === from)) break;
+      other = nextOf[other]!;
+    }
+    if (other === -1) {
+      nextOf[corner] = firstOf[place]!;
+      firstOf[place] = corner;
+      openCount += 1;
     } else {
       if (opposite[other] !== -1) return undefined;
       opposite[corner] = other;
       opposite[other] = corner;
+      openCount -= 1;
     }
   }
-  return corners.size * 2 === triangles.length ? opposite : undefined;
+  return openCount === 0 ? opposite : undefined;
+}
+
+/** The next corner of the same triangle. */
+function endOf(corner: number): number {
+  return corner % 3 === 2 ? corner - 2 : corner + 1;
 }
