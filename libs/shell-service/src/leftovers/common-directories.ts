@@ -15,16 +15,25 @@ export type CommonDirectories = Readonly<Record<string, string>>;
 export async function rememberCommonDirectories(
   repositories: readonly string[],
 ): Promise<CommonDirectories> {
-  const checkouts = repositories.map(async (repository) => {
-    const folder = join(repository, 'worktrees');
-    const names = await readdir(folder).catch(() => []);
-    return names.map((name) => join(folder, name));
-  });
-  const paths = [...repositories, ...(await Promise.all(checkouts)).flat()].map((folder) =>
-    join(folder, 'commondir'),
-  );
-  const texts = await Promise.all(paths.map(textAt));
-  return Object.fromEntries(paths.map((path, index) => [path, texts[index]!]));
+  const textIn = async (folder: string, otherwise: string) => {
+    const path = join(folder, 'commondir');
+    return [path, (await textAt(path)) || otherwise] as const;
+  };
+  const checkouts = await Promise.all(repositories.map(checkoutsOf));
+  const texts = await Promise.all([
+    ...repositories.map((folder) => textIn(folder, '')),
+    // Where it is missing, Git is just making the checkout.
+    ...checkouts.flat().map((folder) => textIn(folder, textOfCheckouts)),
+  ]);
+  return Object.fromEntries(texts);
+}
+
+const textOfCheckouts = '../..\n'; // the repository that has the checkout
+
+async function checkoutsOf(repository: string): Promise<string[]> {
+  const folder = join(repository, 'worktrees');
+  const names = await readdir(folder).catch(() => []);
+  return names.map((name) => join(folder, name));
 }
 
 /** Removes the files that say something else by now. Without its own, Git takes a checkout for none. */
