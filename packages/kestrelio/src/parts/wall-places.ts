@@ -34,7 +34,7 @@ export function _wallProblem(
   );
   if (within(shell, behind).length < behind.length) return 'without a wall in one place';
   const isDeep = (point: Vector) =>
-    closed.every((face) => face.distanceTo(point) > DEEP * thickness);
+    closed.every(({ _f }) => k.face_closest_point(_f, point.toArray())[2] > DEEP * thickness);
   return within(shell, placesAround(part)).some(isDeep)
     ? 'that is solid where it should be hollow'
     : null;
