@@ -1,11 +1,14 @@
+import type { Node } from '@gltf-transform/core';
 import { readGlbJson, type Frame } from '@zorlen/gltf';
 import { readModel } from '@zorlen/gltf-plugin/read-model';
 import loadAssimp from 'assimpjs';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import { DocumentModel } from './document-model.ts';
 import { toUtf8 } from './encodings.ts';
+import { placeNodes } from './leaning-nodes.ts';
+import type { Matrix } from './matrices.ts';
 import { imageTypeOf, toGltfPicture } from './pictures.ts';
-import { mayLosePlaces, restoreSmallTransforms } from './small-transforms.ts';
+import { matricesInJson, mayLosePlaces } from './small-transforms.ts';
 import { unreadableFile } from './unreadable-file.ts';
 
 /** Has the Open Asset Import Library read a file. Its own outcome is a GLB that names pictures beside it. */
@@ -37,8 +40,14 @@ export async function readByAssimp(
   }
   const { document } = await readModel({ from: 'glb', files });
   const root = document.getRoot();
-  // This reads the file once more.
-  if (mayLosePlaces(name, content)) restoreSmallTransforms(document, convertTo('assjson'));
+  const matrices = mayLosePlaces(name, content)
+    ? matricesInJson(document, convertTo('assjson')) // reads the file once more
+    : new Map<Node, Matrix>();
+  const nodes = root.listNodes();
+  for (const [index, { matrix }] of (readGlbJson(glb).nodes ?? []).entries()) {
+    if (matrix) matrices.set(nodes[index]!, matrix); // with more digits
+  }
+  placeNodes(document, matrices);
   for (const named of [...root.listNodes(), ...root.listMeshes()]) {
     if (/^<.*>$|^node(?:_\d+)?$/.test(named.getName())) named.setName(''); // the library made it up
   }

@@ -3,6 +3,9 @@ import { cross, dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
 /** A matrix column by column, as glTF has it. */
 export type Matrix = readonly number[];
 
+/** Changes nothing. */
+export const neutral: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+
 export function multiply(a: Matrix, b: Matrix): Matrix {
   return Array.from({ length: 16 }, (_, index) => {
     const row = index % 4;
@@ -42,11 +45,11 @@ export function transformPoints(points: Float32Array, m: Matrix): Float32Array<A
 }
 
 /** Whether the matrix only turns, stretches along the axes and moves, as the nodes of a glTF can. */
-export function isPlacement(m: Matrix): boolean {
+export function isPlacement(m: Matrix, tolerance = 1e-7): boolean {
   const [x, y, z] = axesOf(m);
   const cosine = (a: Vector, b: Vector) => dot(a, b) / (Math.hypot(...a) * Math.hypot(...b));
   // An axis of no length gives NaN, which is no placement either.
-  return [cosine(x, y), cosine(x, z), cosine(y, z)].every((lean) => Math.abs(lean) < 1e-7);
+  return [cosine(x, y), cosine(x, z), cosine(y, z)].every((lean) => Math.abs(lean) < tolerance);
 }
 
 /** Whether the matrix shows things as in a mirror, which turns triangles over. */

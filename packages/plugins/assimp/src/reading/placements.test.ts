@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs';
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { Box3, Matrix4, Quaternion, Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
 import { convertFiles } from '../backend/convert.ts';
@@ -40,3 +42,30 @@ test.for(Object.keys(placingWriters))(
     }
   },
 );
+
+test.for(['matrix.dae', 'part.3mf', 'part.usda'])('%s shows parts that lean', async (name) => {
+  const leaning = new Matrix4().set(1, 0, 2, 0, 0, 1, 0.5, 0, 0, 0, 1, 0, 0, 0, 0, 1);
+  const content = placingWriters[name]!([leaning]);
+  const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content;
+  const { files } = await convertFiles([{ name, bytes }], { to: 'glb' });
+  expect(await boundsOf(files[0]!.bytes)).toEqual([0, 0, 0, 60, 20, 30]);
+});
+
+test('the normals of a Collada part that leans in a mirror stay upright on its faces', async () => {
+  const text = readFileSync(new URL('../fixtures/part.dae', import.meta.url), 'utf8');
+  const leaning = text.replace(/(<matrix.*?>)[^<]*/, '$1-1 0 2 0 0 1 0.5 0 0 0 1 0 0 0 0 1');
+  const bytes = new TextEncoder().encode(leaning);
+  const { files } = await convertFiles([{ name: 'part.dae', bytes }], { to: 'glb' });
+  const document = await readGltfDocument(files[0]!.bytes);
+  const surface = document.getRoot().listMeshes()[0]!.listPrimitives()[0]!;
+  const corners = Array.from(surface.getIndices()!.getArray()!, (index) =>
+    ['POSITION', 'NORMAL'].map((name) =>
+      new Vector3().fromArray(surface.getAttribute(name)!.getElement(index, [])),
+    ),
+  );
+  for (let at = 0; at < corners.length; at += 3) {
+    const [a, b, c] = corners.slice(at, at + 3).map(([position]) => position!);
+    const upright = b!.clone().sub(a!).cross(c!.clone().sub(a!)).normalize();
+    expect(corners[at]![1]!.dot(upright)).toBeCloseTo(1);
+  }
+});

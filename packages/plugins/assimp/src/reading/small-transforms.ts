@@ -1,6 +1,6 @@
 import { getOwn, isPlainRecord } from '@zorlen/core';
-import type { Document, mat4, Node } from '@gltf-transform/core';
-import { multiply, turnAbout, type Matrix } from './matrices.ts';
+import type { Document, Node } from '@gltf-transform/core';
+import { multiply, neutral, turnAbout, type Matrix } from './matrices.ts';
 import { scanXml } from './xml-scanner.ts';
 
 /**
@@ -8,7 +8,6 @@ import { scanXml } from './xml-scanner.ts';
  * nothing: in metres, parts would stand up to 10 mm beside their place. Its JSON has them all.
  */
 const LOST_BELOW = 0.0101;
-const neutral: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
 
 /** Whether the file may have such matrices. The other formats place nothing. */
 export function mayLosePlaces(name: string, content: Uint8Array): boolean {
@@ -55,10 +54,12 @@ function transposed(rows: readonly number[]): Matrix {
   );
 }
 
-/** Gives nodes that stand nowhere in particular the places that they have in the library's JSON. */
-export function restoreSmallTransforms(document: Document, json: Uint8Array): void {
+/** Gives the matrices that the library's JSON has of a document's nodes. */
+export function matricesInJson(document: Document, json: Uint8Array): Map<Node, Matrix> {
+  const matrices = new Map<Node, Matrix>();
   const [root] = document.getRoot().listScenes()[0]?.listChildren() ?? [];
-  if (root) restore(root, rootNodeOf(json));
+  if (root) collectMatrices(root, rootNodeOf(json), matrices);
+  return matrices;
 }
 
 /** It comes first. The meshes behind it would take most of the time. */
@@ -68,14 +69,11 @@ function rootNodeOf(json: Uint8Array): unknown {
   return isPlainRecord(start) ? start['rootnode'] : undefined;
 }
 
-function restore(node: Node, described: unknown): void {
+function collectMatrices(node: Node, described: unknown, matrices: Map<Node, Matrix>): void {
   if (!isPlainRecord(described)) return;
   const { transformation, children = [] } = described;
-  const isPlaced = node.getMatrix().some((value, index) => value !== neutral[index]);
-  if (!isPlaced && Array.isArray(transformation)) {
-    node.setMatrix(transposed(transformation) as unknown as mat4);
-  }
+  if (Array.isArray(transformation)) matrices.set(node, transposed(transformation));
   const parts = node.listChildren();
   if (!Array.isArray(children) || children.length !== parts.length) return;
-  for (const [index, part] of parts.entries()) restore(part, children[index]);
+  for (const [index, part] of parts.entries()) collectMatrices(part, children[index], matrices);
 }
