@@ -109,34 +109,54 @@ export function createRewrites({ port, operations, backedUp }: RewritesOptions) 
     readonly answer: RewriteAnswer['keep'] | undefined;
   }): Promise<Judgement> {
     if (head === copy || last === undefined) return 'merge';
-    if (copy === last) {
-      if (await contains(head, last)) return 'merge'; // which is what nearly always holds
-      if (allowed.get(branch) === copy) return 'replaceThere';
-      if (answer === 'backup') return 'merge';
-      const gone = await onlyIn(copy, head);
-      if (answer === undefined) return { branch, missing: 'here', revisions: gone.length };
-      allowed.set(branch, copy);
-      await operations.recordRewrite(branch, {
-        from: copy,
-        to: head,
-        gone,
-        came: await onlyIn(head, copy),
-      });
-      return 'replaceThere';
-    }
-    if ((await contains(copy, last)) || !(await contains(head, last))) return 'merge';
-    const gone = await onlyIn(head, copy);
-    const taken = await takenOut(branch);
-    if (gone.every((id) => taken.has(id))) return 'replaceHere';
-    // Who has gone on with it keeps it, and gives it to the backup again.
-    if (head !== last || answer === 'here') return 'merge';
-    if (answer === undefined) return { branch, missing: 'there', revisions: gone.length };
-    await operations.recordRewrite(branch, {
-      from: head,
-      to: copy,
-      gone,
-      came: await onlyIn(copy, head),
+    const missing = await whereMissing(last, head, copy);
+    if (!missing) return 'merge';
+    const isHere = missing === 'here';
+    const [rewritten, other] = isHere ? [head, copy] : [copy, head];
+    const gone = await onlyIn(other, rewritten);
+    const taken = isHere ? undefined : await takenOut(branch);
+    const isAgreed = taken ? gone.every((id) => taken.has(id)) : allowed.get(branch) === copy;
+    const outcome = outcomeOf({
+      isAgreed,
+      hasOtherGoneOn: other !== last,
+      isToCount: answer && (answer === 'here') === isHere,
     });
-    return 'replaceHere';
+    if (outcome === 'merge') return 'merge';
+    if (outcome === 'ask') return { branch, missing, revisions: gone.length };
+    if (!isAgreed) {
+      if (isHere) allowed.set(branch, copy);
+      const came = await onlyIn(rewritten, other);
+      await operations.recordRewrite(branch, { from: other, to: rewritten, gone, came });
+    }
+    return isHere ? 'replaceThere' : 'replaceHere';
   }
+
+  /** The one side that lacks what both had. Where the backup has got something new since, it's merged at once. */
+  async function whereMissing(
+    last: string,
+    head: string,
+    copy: string,
+  ): Promise<RewrittenBranch['missing'] | undefined> {
+    if (copy === last) return (await contains(head, last)) ? undefined : 'here'; // nearly always, nothing is missing
+    return (await contains(copy, last)) || !(await contains(head, last)) ? undefined : 'there';
+  }
+}
+
+/** What becomes of a branch where one side lacks what both had. */
+export function outcomeOf({
+  isAgreed,
+  hasOtherGoneOn,
+  isToCount,
+}: {
+  /** Whether people have said already that this side counts. */
+  readonly isAgreed: boolean;
+  /** Who has gone on with what this side lacks keeps it, and gives it to this side again. */
+  readonly hasOtherGoneOn: boolean;
+  /** What the person has just answered for this side, if anything. */
+  readonly isToCount: boolean | undefined;
+}): 'replace' | 'merge' | 'ask' {
+  if (isAgreed) return 'replace';
+  if (hasOtherGoneOn) return 'merge';
+  if (isToCount === undefined) return 'ask';
+  return isToCount ? 'replace' : 'merge';
 }
