@@ -12,7 +12,7 @@ export interface LibrarySourcePattern {
 
 /**
  * Traces frames inside kernel libraries to the libraries' own sources. `getSourceMapConsumer` gives a
- * library's map, which its owner parses once. For kernels whose libraries bring source maps; none of ours does yet.
+ * library's map, which its owner parses once.
  */
 export function applyLibrarySourceMaps(
   frames: readonly StackFrame[],
