@@ -12,6 +12,7 @@ import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { AttributesFiles } from '../large-objects/attributes.ts';
 import { attributesAt, foreignFilters } from '../large-objects/foreign-filters.ts';
 import { makeRepositoryFolder } from '../records/repository-folder.ts';
+import { movesSince, type Standing } from './moves.ts';
 import { rootOf } from './places.ts';
 
 export interface FilteredFilesOptions {
@@ -22,14 +23,11 @@ export interface FilteredFilesOptions {
   readonly recordPathOf: (checkoutId: string) => string;
 }
 
-interface Known {
+interface Known extends Standing {
   /** The filtered files of the folder. */
   readonly paths: ReadonlySet<string>;
   /** All attributes in one text. */
   readonly attributes: string;
-  readonly head?: string | undefined;
-  /** How far the list of all heads that were checked out went then. */
-  readonly position: number;
 }
 
 export type FilteredFiles = ReturnType<typeof createFilteredFiles>;
@@ -57,14 +55,12 @@ export function createFilteredFiles({ port, recordPathOf }: FilteredFilesOptions
     head: string | undefined,
     heads: readonly string[],
   ): Promise<((path: string) => boolean) | undefined> => {
-    const between = new Set(heads).difference(new Set([known.head, head]));
-    if (known.head === head && between.size === 0) return undefined;
+    const { hasMoved, revisionsBetween } = movesSince(port, known, head, heads);
+    if (!hasMoved) return undefined;
     const beside = await port.attributesBeside();
     const { ignoreCase = false } = await port.describe();
     const all = [attributesOf(known)];
-    for (const id of [...between].slice(-MAX_HEADS_BETWEEN)) {
-      if (await port.readRevision(id)) all.push(await attributesAt(port, id)); // else it was cleaned up
-    }
+    for await (const id of revisionsBetween()) all.push(await attributesAt(port, id));
     const filters = all.flatMap((files) => foreignFilters(files, beside, ignoreCase) ?? []);
     if (filters.length === 0) return undefined;
     const listed = head === undefined ? [] : await port.listTree(head);
@@ -127,9 +123,6 @@ export function createFilteredFiles({ port, recordPathOf }: FilteredFilesOptions
     keep,
   };
 }
-
-/** A rebase checks out many. */
-const MAX_HEADS_BETWEEN = 20;
 
 /** Those of the folder, without the ones beside it. */
 function attributesOf({ attributes }: Known): AttributesFiles {

@@ -17,6 +17,7 @@ import type { CheckoutPlace, IgnoredPaths, IgnoreRule, RevisionPort } from '../c
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { formatIgnoredRecord, parseIgnoredRecord } from '../records/ignored-record.ts';
 import { makeRepositoryFolder } from '../records/repository-folder.ts';
+import { movesSince, type Standing } from './moves.ts';
 import { rootOf } from './places.ts';
 
 export interface StayingFilesOptions {
@@ -49,13 +50,10 @@ export interface IgnoredLook extends IgnoredPaths {
 type IgnoreFiles = ReadonlyMap<string, Uint8Array>;
 
 /** What was left out of a checkout when it was captured last. */
-interface Known {
+interface Known extends Standing {
   readonly ignored: ReadonlySet<string>;
   readonly ignoreFiles: IgnoreFiles;
   readonly context: string;
-  readonly head: string | undefined;
-  /** How far the list of all heads that were checked out went then. */
-  readonly position: number;
 }
 
 /** Files that somebody has let in, until the head has them. */
@@ -127,8 +125,7 @@ export function createStayingFiles(options: StayingFilesOptions) {
     const { baseRevisionId: head } = place;
     const staying = new Map<string, readonly string[]>();
     if (!known) return staying;
-    const between = new Set(heads).difference(new Set([known.head, head]));
-    const hasMoved = between.size > 0 || head !== known.head;
+    const { hasMoved, revisionsBetween } = movesSince(port, known, head, heads);
     if (!hasMoved && known.ignored.isSubsetOf(new Set(listed.paths))) return staying;
 
     const letIn = new Map<string, LetIn>();
@@ -147,9 +144,7 @@ export function createStayingFiles(options: StayingFilesOptions) {
         rulesIn(new Map([...(await ignoreFilesOf(revisionId)), ...inNoRevision]));
 
       const before = await rulesIn(known.ignoreFiles);
-      // Git may have put the files of several revisions here since, one after the other.
-      for (const revisionId of [...between].slice(-MAX_HEADS_BETWEEN)) {
-        if (!(await port.readRevision(revisionId))) continue; // it was cleaned up
+      for await (const revisionId of revisionsBetween()) {
         for (const [path, rules] of await rulesAt(revisionId)) {
           if (!before.has(path)) before.set(path, rules);
         }
@@ -383,9 +378,6 @@ async function stayingAmong(
     return isStaying ? path : [];
   });
 }
-
-/** A rebase checks out many. */
-const MAX_HEADS_BETWEEN = 20;
 
 const MAX_TOLD = 20;
 
