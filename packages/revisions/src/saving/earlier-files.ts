@@ -15,7 +15,7 @@ import { placeholdersIn } from '../large-objects/placeholders.ts';
 import { isEditedPointer, readLfsPointer } from '../large-objects/pointer.ts';
 import { mayBePointerSize } from '../large-objects/policy.ts';
 import { readContents } from '../merge/deferred.ts';
-import { openControlRecord } from '../records/control-record.ts';
+import { createCheckoutNotes } from './notes.ts';
 
 export interface EarlierFilesOptions {
   readonly port: Pick<RevisionPort, 'describe' | 'listTree' | 'readContents' | 'readTree'>;
@@ -46,11 +46,10 @@ const maximumNotes = 1000;
 export type EarlierFiles = ReturnType<typeof createEarlierFiles>;
 
 export function createEarlierFiles({ port, recordsFolder }: EarlierFilesOptions) {
-  const notes = new Map<string, ReturnType<typeof openNotes>>();
-  const notesOf = (checkoutId: string) =>
-    notes.getOrInsertComputed(checkoutId, () =>
-      openNotes(join(recordsFolder, `${checkoutId}.json`)),
-    );
+  const notesOf = createCheckoutNotes(
+    (checkoutId) => join(recordsFolder, `${checkoutId}.json`),
+    earlierFilesOf,
+  );
   /** Where the last capture of a checkout found such files. */
   const found = new Map<string, readonly string[]>();
 
@@ -166,19 +165,6 @@ export function createEarlierFiles({ port, recordsFolder }: EarlierFilesOptions)
 
 function isPlaceholder({ content, largeObject }: RevisionFile): boolean {
   return !largeObject && readLfsPointer(content) !== undefined;
-}
-
-/** Each capture looks at them, so they are read from the disk only once. */
-function openNotes(path: string) {
-  const record = openControlRecord(path, earlierFilesOf);
-  let known: Promise<readonly EarlierFile[]> | undefined;
-  return {
-    read: () => (known ??= record.read()),
-    async write(notes: readonly EarlierFile[]): Promise<void> {
-      await record.write(notes);
-      known = Promise.resolve(notes);
-    },
-  };
 }
 
 function earlierFilesOf(json: unknown): readonly EarlierFile[] {

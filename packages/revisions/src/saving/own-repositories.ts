@@ -10,7 +10,7 @@ import { isFile, isKept, type ImmutableRevisionTree, type TreeItem } from '../co
 import { isSameItem } from '../merge/compare.ts';
 import { readPartly } from '../merge/deferred.ts';
 import { blobOid } from '../objects/blob-ids.ts';
-import { openControlRecord } from '../records/control-record.ts';
+import { createCheckoutNotes } from './notes.ts';
 
 type Items = ReadonlyMap<string, TreeItem | undefined>;
 
@@ -37,9 +37,7 @@ export interface OwnRepositoriesOptions {
 export type OwnRepositories = ReturnType<typeof createOwnRepositories>;
 
 export function createOwnRepositories({ port, recordPathOf }: OwnRepositoriesOptions) {
-  const records = new Map<string, ReturnType<typeof openNotes>>();
-  const notesOf = (checkoutId: string) =>
-    records.getOrInsertComputed(checkoutId, () => openNotes(recordPathOf(checkoutId)));
+  const notesOf = createCheckoutNotes(recordPathOf, notesIn);
   /** By their checkouts, what the last capture has found in place of the head's files. */
   const lying = new Map<string, Items>();
 
@@ -107,19 +105,6 @@ function idOf(item: TreeItem | undefined, format: ObjectFormat): string {
   if (item === undefined) return '';
   if (isKept(item)) return item.oid;
   return (isFile(item) && item.deferred?.oid) || blobOid(item.content, format);
-}
-
-/** Each capture looks at them, so they are read from the disk only once. */
-function openNotes(path: string) {
-  const record = openControlRecord(path, notesIn);
-  let known: Promise<Notes> | undefined;
-  return {
-    read: () => (known ??= record.read()),
-    async write(notes: Notes): Promise<void> {
-      await record.write(notes);
-      known = Promise.resolve(notes);
-    },
-  };
 }
 
 function notesIn(json: unknown): Notes {
