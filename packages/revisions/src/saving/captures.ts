@@ -1,5 +1,5 @@
 import { qivPathPolicy } from '@zorlen/filesystem';
-import type { FileSystemProvider } from '@zorlen/types';
+import type { FileMode, FileSystemProvider } from '@zorlen/types';
 import { captureFolder, type Capture } from '../capture/capture.ts';
 import { changesSince } from '../capture/changes.ts';
 import { withoutSaved } from '../capture/holding.ts';
@@ -11,8 +11,9 @@ import {
   type ListingOptions,
 } from '../capture/listing.ts';
 import type { UnsavedFiles, UnsavedReason } from '../channel/status.ts';
-import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { CheckoutPlace, RevisionPort, RevisionPortDescription } from '../contract/port.ts';
 import type { ImmutableRevisionTree, KeptEntry, RevisionLink } from '../contract/tree.ts';
+import type { AttributesFiles } from '../large-objects/attributes.ts';
 import { attributesIn } from '../large-objects/policy.ts';
 import {
   modesIn,
@@ -78,6 +79,20 @@ interface CaptureStart {
   readonly earlierRules: ReadonlySet<string> | undefined;
 }
 
+/** What decides how the files of a checkout are read, and what the head has in their place. */
+interface Reading {
+  readonly ignored: ReadonlySet<string>;
+  /** Ignore files that are none any more. */
+  readonly odd: readonly string[];
+  /** When Git began to tell which files are ignored. */
+  readonly askedAt: number | undefined;
+  readonly paths: readonly string[] | undefined;
+  readonly disk: RevisionPortDescription;
+  /** Set where the disk keeps no modes, and the head is another one now. */
+  readonly modes: ReadonlyMap<string, FileMode> | undefined;
+  readonly filterFor: (attributes: AttributesFiles) => ((path: string) => boolean) | undefined;
+}
+
 export type Captures = ReturnType<typeof createCaptures>;
 
 /** Captures checkouts, each over its last capture. */
@@ -119,29 +134,17 @@ export function createCaptures(options: CapturesOptions) {
     };
   };
 
-  /** Captures these paths over the last capture, or the whole folder, and notes what was found. */
-  const take = async (
+  /** Reads these paths over the last capture, or the whole folder. New files that turn out to be ignored aren't read. */
+  const read = async (
     start: CaptureStart,
-    { found, odd, look, askedAt }: LeftOut,
-    paths?: readonly string[],
-    knownFolders = start.memo?.folders,
-  ): Promise<ImmutableRevisionTree> => {
-    const { place, memo, context, others, submodules, earlierRules } = start;
+    { ignored, askedAt, paths, disk, modes, filterFor }: Reading,
+  ): Promise<Capture & { readonly ignoredLate: ReadonlySet<string> }> => {
+    const { place, memo, earlierRules } = start;
     const { baseRevisionId: head } = place;
-    const leaving = stayingFiles.leavingFrom(place.id);
-    const ignored = new Set([...found, ...odd, ...submodules, ...leaving]);
-    const {
-      lacksLinks = false,
-      lacksModes = false,
-      objectFormat: format,
-      ignoreCase = false,
-    } = await port.describe();
-    const filtered = await filteredFiles.open(place);
+    const { lacksModes = false, objectFormat: format, ignoreCase = false } = disk;
     const ignoredLate = new Set<string>();
-    const isOtherHead = memo?.head !== head;
-    const modes = lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
     const captured = await captureFolder(filesOf(place), {
-      filterFor: filtered.filterFor,
+      filterFor,
       async beforeReading(files) {
         assertRulesHold(files, askedAt, earlierRules);
         const fresh = files.flatMap(({ path }) => (memo?.tree.has(path) ? [] : path));
@@ -167,16 +170,49 @@ export function createCaptures(options: CapturesOptions) {
         take: () => port.takeContents({ present: memo ? undefined : head }),
       },
     });
+    return { ...captured, ignoredLate };
+  };
 
+  /** The files as they are to be saved: where the folder can't or mustn't tell, they are as the head has them. */
+  const asToBeSaved = async (
+    { place, others }: CaptureStart,
+    captured: Capture,
+    { odd, disk, modes, filterFor }: Reading,
+  ): Promise<ImmutableRevisionTree> => {
+    const { baseRevisionId: head } = place;
     const files = modes ? withModes(captured.tree, modes) : captured.tree;
-    const present = withOthers(files, others, lacksLinks);
+    const present = withOthers(files, others, disk.lacksLinks ?? false);
+    // Whether somebody has changed what lies there is told by its mode, too, and by whether it's a link. So both are right by now.
     const whole = await ownRepositories.asInHead(place.id, head, present);
     const readable = await withUnreadable(port, { ...captured, tree: whole }, odd, head);
-    const isFiltered = filtered.filterFor(attributesIn(readable));
-    const tree = isFiltered ? await withFiltered(port, readable, isFiltered, head) : readable;
+    // The attributes that name the filters may be among what the steps before have brought.
+    const isFiltered = filterFor(attributesIn(readable));
+    return isFiltered ? withFiltered(port, readable, isFiltered, head) : readable;
+  };
+
+  /** Captures these paths over the last capture, or the whole folder, and notes what was found. */
+  const take = async (
+    start: CaptureStart,
+    { found, odd, look, askedAt }: LeftOut,
+    paths?: readonly string[],
+    knownFolders = start.memo?.folders,
+  ): Promise<ImmutableRevisionTree> => {
+    const { place, memo, context, submodules } = start;
+    const { baseRevisionId: head } = place;
+    const leaving = stayingFiles.leavingFrom(place.id);
+    const ignored = new Set([...found, ...odd, ...submodules, ...leaving]);
+    const disk = await port.describe();
+    // Before the files are read, since it notes where the checkout stands: the next capture asks what Git has put there from now on.
+    const filtered = await filteredFiles.open(place);
+    const isOtherHead = memo?.head !== head;
+    const modes = disk.lacksModes && isOtherHead ? await modesIn(port, head) : undefined;
+    const reading = { ignored, odd, askedAt, paths, disk, modes, filterFor: filtered.filterFor };
+    const { ignoredLate, ...captured } = await read(start, reading);
+    const tree = await asToBeSaved(start, captured, reading);
 
     filtered.close(pathsFor(captured.unsaved, 'filter'));
     if (look) await stayingFiles.note(place, look, tree);
+    // These come on top of what the look has found, which was before them.
     await stayingFiles.noteFurther(place, [...ignoredLate]);
     for (const path of ignoredLate) ignored.add(path);
     for (const folder of captured.submodules) ignored.add(`${folder}/`);
