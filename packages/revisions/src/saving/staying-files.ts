@@ -123,51 +123,43 @@ export function createStayingFiles(options: StayingFilesOptions) {
   ): Promise<Map<string, readonly string[]>> => {
     const { known } = checkout;
     const { baseRevisionId: head } = place;
-    const staying = new Map<string, readonly string[]>();
-    if (!known) return staying;
+    if (!known) return new Map();
     const { hasMoved, revisionsBetween } = movesSince(port, known, head, heads);
-    if (!hasMoved && known.ignored.isSubsetOf(new Set(listed.paths))) return staying;
+    if (!hasMoved && known.ignored.isSubsetOf(new Set(listed.paths))) return new Map();
 
-    const letIn = new Map<string, LetIn>();
     const fresh = await port.newPaths(rootOf(place));
-    if (fresh.length > 0) {
-      const inNoRevision = [...known.ignoreFiles].filter(([path]) =>
-        coversPath(known.ignored, path),
-      );
-      /** The rules that these ignore files have for the paths. */
-      const rulesIn = async (ignoreFiles: IgnoreFiles) => {
-        const rulesOf = createRuleReader(ignoreFiles);
-        const found = await port.ignoreRulesFor(ignoreFiles, fresh, known.context);
-        return new Map(Array.from(found, ([path, rule]) => [path, rulesOf(rule)]));
-      };
-      const rulesAt = async (revisionId: string | undefined) =>
-        rulesIn(new Map([...(await ignoreFilesOf(revisionId)), ...inNoRevision]));
+    if (fresh.length === 0) {
+      checkout.letIn = new Map();
+      return new Map();
+    }
+    const inNoRevision = [...known.ignoreFiles].filter(([path]) => coversPath(known.ignored, path));
+    /** The rules that these ignore files have for the paths. */
+    const rulesIn = async (ignoreFiles: IgnoreFiles) => {
+      const rulesOf = createRuleReader(ignoreFiles);
+      const found = await port.ignoreRulesFor(ignoreFiles, fresh, known.context);
+      return new Map(Array.from(found, ([path, rule]) => [path, rulesOf(rule)]));
+    };
+    const rulesAt = async (revisionId: string | undefined) =>
+      rulesIn(new Map([...(await ignoreFilesOf(revisionId)), ...inNoRevision]));
 
-      const before = await rulesIn(known.ignoreFiles);
-      for await (const revisionId of revisionsBetween()) {
-        for (const [path, rules] of await rulesAt(revisionId)) {
-          if (!before.has(path)) before.set(path, rules);
-        }
-      }
-      // What the ignore files of the new head still leave out is free because somebody has edited a rule here.
-      const edited = hasMoved ? await rulesAt(head) : before;
-      // An agent may write an ignore file anew for reasons of its own, and nobody has thought of the keys that lie there.
-      const mayBeAgents = await isAgentThere(place.id);
-      for (const path of fresh) {
-        if (!before.has(path) && !coversPath(known.ignored, path)) continue;
-        const earlier = checkout.letIn.get(path);
-        const rules = earlier?.rules ?? before.get(path) ?? [];
-        const isUnknown = listed.odd.some((odd) => isAtOrBelow(path, parentPathOf(odd)));
-        const isEdited = edited.has(path) && !isUnknown;
-        const ignoredAt = mayBeAgents ? coveringPath(known.ignored, path) : undefined;
-        if (isEdited && !earlier && ignoredAt !== undefined) {
-          staying.set(path, [ruleForPath(ignoredAt)]);
-        } else if (isEdited || (earlier && earlier.head === head)) letIn.set(path, { head, rules });
-        else staying.set(path, rules);
+    const before = await rulesIn(known.ignoreFiles);
+    for await (const revisionId of revisionsBetween()) {
+      for (const [path, rules] of await rulesAt(revisionId)) {
+        if (!before.has(path)) before.set(path, rules);
       }
     }
-    checkout.letIn = letIn;
-    return staying;
+    const sorted = sortFreed({
+      fresh,
+      ignored: known.ignored,
+      before,
+      edited: hasMoved ? await rulesAt(head) : before,
+      odd: listed.odd,
+      mayBeAgents: await isAgentThere(place.id),
+      letIn: checkout.letIn,
+      head,
+    });
+    checkout.letIn = sorted.letIn;
+    return sorted.staying;
   };
 
   /** Keeps what is known for the next start. */
@@ -308,6 +300,44 @@ export function createStayingFiles(options: StayingFilesOptions) {
 
     keep,
   };
+}
+
+/** What decides which files stay out of the history, although the ignore files let them in. */
+export interface Freed {
+  /** Files that neither the head has nor the rules leave out now. */
+  readonly fresh: readonly string[];
+  /** What was left out when somebody looked last. */
+  readonly ignored: ReadonlySet<string>;
+  /** The rules that have left files out since, also those that came and went with other revisions. */
+  readonly before: ReadonlyMap<string, readonly string[]>;
+  /** Files that the ignore files of the head still leave out. They are free because somebody has edited a rule here. */
+  readonly edited: ReadonlyMap<string, unknown>;
+  /** Ignore files that can't be read, so that nobody knows what they leave out. */
+  readonly odd: readonly string[];
+  /** Files that somebody has let in already. */
+  readonly letIn: ReadonlyMap<string, LetIn>;
+  readonly head: string | undefined;
+  /** An agent may write an ignore file anew for reasons of its own, and nobody has thought of the keys that lie there. */
+  readonly mayBeAgents: boolean;
+}
+
+/** Tells the files that stay out, with the rules that are to say so, from those that the person has let in. */
+export function sortFreed({ fresh, ignored, before, edited, odd, head, ...now }: Freed) {
+  const staying = new Map<string, readonly string[]>();
+  const letIn = new Map<string, LetIn>();
+  for (const path of fresh) {
+    if (!before.has(path) && !coversPath(ignored, path)) continue;
+    const earlier = now.letIn.get(path);
+    const rules = earlier?.rules ?? before.get(path) ?? [];
+    const isUnknown = odd.some((file) => isAtOrBelow(path, parentPathOf(file)));
+    const isEdited = edited.has(path) && !isUnknown;
+    const ignoredAt = now.mayBeAgents ? coveringPath(ignored, path) : undefined;
+    if (isEdited && !earlier && ignoredAt !== undefined) {
+      staying.set(path, [ruleForPath(ignoredAt)]);
+    } else if (isEdited || (earlier && earlier.head === head)) letIn.set(path, { head, rules });
+    else staying.set(path, rules);
+  }
+  return { staying, letIn };
 }
 
 function areSameRules(one: Known, other: Known): boolean {
