@@ -18,6 +18,7 @@ import { placeOf } from '../saving/places.ts';
 import type { Recording } from '../saving/recording.ts';
 import type { Fences } from './fences.ts';
 import type { KeptTyping } from './kept-typing.ts';
+import { typedIn, withText, withTyped, type TypedEdit } from './typed-edits.ts';
 
 export interface AgentStepsOptions {
   readonly port: LeftOutOptions['port'] &
@@ -57,14 +58,6 @@ const newWork = (isUnknown: boolean): Work => ({
   isLookedAt: false,
   replaced: [],
 });
-
-/** A text that the person has typed in the window, with line feeds alone. */
-export interface TypedEdit {
-  readonly path: string;
-  /** Null where there was no file. */
-  readonly before: string | null;
-  readonly after: string;
-}
 
 /** What a save may count as the person's: it was written before the files were looked at. */
 export interface PersonsEdits {
@@ -141,54 +134,6 @@ export function createAgentSteps(options: AgentStepsOptions) {
     if (conflicts.some(({ type }) => type === 'file-directory')) return files;
     const whole = merged.with(new Map(conflicts.map(({ path }) => [path, files.item(path)])));
     return withTexts(whole, byBoth, [base!, ours!, theirs!]);
-  };
-
-  const withTyped = async (
-    tree: ImmutableRevisionTree,
-    edit: TypedEdit,
-  ): Promise<ImmutableRevisionTree> => {
-    const texts = await textsWith(tree, edit);
-    return texts ? withText(tree, edit.path, texts.edited) : tree;
-  };
-
-  /** Whether the edit stood in the files already. */
-  const isIn = async (files: ImmutableRevisionTree, edit: TypedEdit): Promise<boolean> => {
-    const texts = await textsWith(files, edit);
-    return texts?.edited === texts?.ours;
-  };
-
-  /** The text in the tree, and the same with the edit. Nothing where there is another kind of file. */
-  const textsWith = async (
-    tree: ImmutableRevisionTree,
-    { path, before, after }: TypedEdit,
-  ): Promise<{ readonly ours: string; readonly edited: string } | undefined> => {
-    const file = (await withContentsAt(port, tree, [path])).file(path);
-    const ours = file ? decodeText(file.content) : '';
-    if (ours === undefined) return undefined;
-    // The window knows neither the line ends nor the mark at the beginning.
-    const formed = (typed: string) =>
-      (ours.startsWith(mark) ? mark : '') +
-      (ours.includes('\r\n') ? typed.replaceAll('\n', '\r\n') : typed);
-    const theirs = formed(after);
-    // An agent may have made the file, which is of no use without its other lines.
-    const text = file ? withEditApart({ base: formed(before ?? ''), ours, theirs }) : theirs;
-    return { ours, edited: text ?? theirs };
-  };
-
-  /** The edits that were known before the files were looked at, and those since that stand in them: one hears of each late. */
-  const typedBy = async (
-    work: Work,
-    before: readonly TypedEdit[],
-    files: ImmutableRevisionTree,
-  ): Promise<readonly TypedEdit[]> => {
-    const typed = [...before];
-    const later = new Set<string>();
-    for (const edit of work.typed) {
-      if (before.includes(edit) || later.has(edit.path)) continue;
-      if (await isIn(files, edit)) typed.push(edit);
-      else later.add(edit.path);
-    }
-    return typed;
   };
 
   const leftBy = async (checkoutId: string, work: Work): Promise<ImmutableRevisionTree> =>
@@ -332,11 +277,11 @@ export function createAgentSteps(options: AgentStepsOptions) {
     ): Promise<PersonsPart | undefined> {
       const work = works.get(checkoutId);
       if (!work) return undefined;
-      const typed = await typedBy(work, before, files);
+      const typed = await typedIn(port, files, before, work.typed);
       const saved = await filesOf(head);
       let tree = saved;
       for (const edit of typed) {
-        if (!(await isLeftOut(options, files, edit.path))) tree = await withTyped(tree, edit);
+        if (!(await isLeftOut(options, files, edit.path))) tree = await withTyped(port, tree, edit);
       }
       if (seen) tree = await changedBeside(seen.left ?? saved, tree, files);
       if (replaced.length > 0) {
@@ -377,7 +322,6 @@ function isWritten(file: RevisionFile, data: Uint8Array): boolean {
 }
 
 const nothing = new Uint8Array();
-const mark = '\ufeff';
 
 /** The tree with the texts at these paths, of which our side gets the edit alone. */
 function withTexts(
@@ -400,9 +344,4 @@ function withTexts(
     const text = withEditApart({ base: before, ours: own, theirs: after });
     return text === undefined ? made : withText(made, path, text);
   }, tree);
-}
-
-function withText(tree: ImmutableRevisionTree, path: string, text: string): ImmutableRevisionTree {
-  const content = new TextEncoder().encode(text);
-  return tree.with(new Map([[path, { content, mode: tree.mode(path) ?? '100644' }]]));
 }

@@ -12,13 +12,7 @@ import { placeOf, rootOf } from '../saving/places.ts';
 import type { Recordable, Recording } from '../saving/recording.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
-import {
-  isStill,
-  type AgentSteps,
-  type PersonsEdits,
-  type SeenSteps,
-  type TypedEdit,
-} from './agent-steps.ts';
+import { isStill, type AgentSteps, type PersonsEdits, type SeenSteps } from './agent-steps.ts';
 import { createHandles } from './handles.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
@@ -28,6 +22,7 @@ import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
 import { summaryOf } from './titles.ts';
 import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
+import type { TypedEdit } from './typed-edits.ts';
 
 export interface CheckoutEffectsOptions {
   readonly port: Pick<

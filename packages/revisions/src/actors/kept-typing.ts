@@ -7,7 +7,7 @@ import { openControlRecord } from '../records/control-record.ts';
 import type { Captures } from '../saving/captures.ts';
 import { isLeftOut, type LeftOutOptions } from '../saving/left-out.ts';
 import { placeOf } from '../saving/places.ts';
-import type { TypedEdit } from './agent-steps.ts';
+import type { TypedEdit } from './typed-edits.ts';
 
 export interface KeptTypingOptions {
   readonly path: string;

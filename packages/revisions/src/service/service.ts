@@ -3,11 +3,11 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Topic } from '@zorlen/core';
 import type { ProjectDecisions } from '@zorlen/types';
-import type { TypedEdit } from '../actors/agent-steps.ts';
 import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
 import { createProjectEffects } from '../actors/lines.ts';
 import { takeRunMark } from '../actors/run-marks.ts';
+import type { TypedEdit } from '../actors/typed-edits.ts';
 import { hasNoWork } from '../actors/yielding.ts';
 import type {
   CloudProject,
