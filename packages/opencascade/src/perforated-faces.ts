@@ -25,7 +25,7 @@ interface PerforatedFace {
 export interface PerforatedShape {
   readonly perforated: readonly PerforatedFace[];
   readonly faceCount: number;
-  /** All other faces, in their order. */
+  /** All other faces, in their order, and the edges that belong to no face. */
   readonly others: TopoDS_Compound;
 }
 
@@ -58,7 +58,16 @@ export function setPerforatedApart(oc: Bindings, shape: TopoDS_Shape): Perforate
     if (!apart.has(at)) builder.Add(others, face);
     at += 1;
   }
-  return { perforated, faceCount: at, others };
+  for (const edge of exploreShapes(oc, shape, 'TopAbs_EDGE', 'TopAbs_FACE')) {
+    builder.Add(others, edge);
+  }
+  // A border without a face beside it can't be filled, and would be missing among the edges.
+  for (const edge of exploreShapes(oc, others, 'TopAbs_EDGE')) {
+    edgesOfThem.delete(hashCodeOf(oc, edge));
+  }
+  if (edgesOfThem.size === 0) return { perforated, faceCount: at, others };
+  others.delete();
+  return undefined;
 }
 
 function planeOf(oc: Bindings, shape: TopoDS_Shape) {

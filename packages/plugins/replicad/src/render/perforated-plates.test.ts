@@ -10,13 +10,14 @@ import {
   meshEachFace,
   type ShapeFaces,
 } from '@zorlen/opencascade';
-import type { Shape3D, Sketch } from 'replicad';
+import type { AnyShape, Shape3D, Sketch } from 'replicad';
 import { expect, test } from 'vitest';
 import { loadReplicadLibrary } from '../library/load-library.ts';
 
 const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} });
 const replicad = await loadReplicadLibrary(oc);
-const { drawCircle, drawRoundedRectangle, makeBaseBox, makeCompound, makeCylinder } = replicad;
+const { drawCircle, drawRoundedRectangle, makeBaseBox, makeCompound, makeCylinder, makeLine } =
+  replicad;
 
 const GRID = 8;
 const PITCH = 10;
@@ -102,17 +103,25 @@ function measure({ vertices, triangles, faceGroups }: ShapeFaces) {
   };
 }
 
+/** Holds the mesh and the edges of a shape against what OpenCascade gives. */
+function expectMeshOfOpenCascade({ wrapped }: AnyShape): void {
+  const mesh = extractPlacedFaces(oc, wrapped, tolerances);
+  const edges = extractPlacedEdges(oc, wrapped, tolerances);
+  const slow = meshEachFace(oc, wrapped, tolerances);
+  expect(measure(mesh)).toEqual(measure(slow));
+  const ids = Array.from(exploreShapes(oc, wrapped, 'TopAbs_EDGE'), (edge) => hashCodeOf(oc, edge));
+  expect(edges.edgeGroups).toHaveLength(new Set(ids).size);
+}
+
 test.for(trialSeeds(1, 2, 3))(
   'a plate full of holes has the mesh that OpenCascade would give it (seed %i)',
-  (seed) => {
-    const { wrapped } = plateOf(seed);
-    const mesh = extractPlacedFaces(oc, wrapped, tolerances);
-    const edges = extractPlacedEdges(oc, wrapped, tolerances);
-    const slow = meshEachFace(oc, wrapped, tolerances);
-    expect(measure(mesh)).toEqual(measure(slow));
-    const ids = Array.from(exploreShapes(oc, wrapped, 'TopAbs_EDGE'), (edge) =>
-      hashCodeOf(oc, edge),
-    );
-    expect(edges.edgeGroups).toHaveLength(new Set(ids).size);
-  },
+  (seed) => expectMeshOfOpenCascade(plateOf(seed)),
 );
+
+test('edges are shown that no other face has, or none at all', () => {
+  const plate = plateOf(1);
+  const line = makeLine([0, 0, 50], [SIDE, 0, 50]);
+  const flat = plate.faces.filter((face) => face.geomType === 'PLANE');
+  expectMeshOfOpenCascade(makeCompound([plate, line]));
+  expectMeshOfOpenCascade(makeCompound(flat));
+});
