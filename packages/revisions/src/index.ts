@@ -11,7 +11,7 @@ export {
 export type { HostPasswords } from './git/passwords.ts';
 export { createNativeGitRevisionPort, type RevisionPortOptions } from './git/port.ts';
 export { defaultConfigDirectory } from './records/config-folder.ts';
-export type { TurnWorkplaces } from './placement/port.ts';
+export type { TurnWorkplaces } from './placement/workplaces.ts';
 export type { TurnSessions } from './placement/sessions.ts';
 export type { RevocableView } from './placement/revocable-view.ts';
 export { serveRevisions, type RevisionChannel, type RevisionsOpening } from './service/channel.ts';

@@ -1,15 +1,12 @@
 // The way of the agent host to a project's revisions. It places each attempt of a turn on a checkout, takes the files
 // away from the agent when it has ended, and tells how they were saved until that is written into the chat.
 
-import { CodedError, messageOf, onAbort } from '@zorlen/core';
-import { createPushQueue, type PushQueue } from '@zorlen/rpc';
+import { CodedError, messageOf } from '@zorlen/core';
 import type {
   HeldTurn,
   PlacementAnswer,
   PlacementRefusal,
-  SettlementFact,
   TurnKey,
-  TurnPlacement,
   TurnPlacementPort,
 } from '@zorlen/types';
 import type { EndStep, FileStep } from '../actors/agent-steps.ts';
@@ -17,33 +14,19 @@ import type { ChatSharing } from '../actors/chat-sharing.ts';
 import type { TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
-import type { CheckoutRecord, TurnAdmission, TurnFact } from '../workflows/facts.ts';
+import type { TurnAdmission, TurnFact } from '../workflows/facts.ts';
 import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
 import { askToRemoveCheckout } from '../workflows/remove-checkout.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
 import { admitCodeOf, admitMessage, type PlaceIntent } from './admission.ts';
 import { createHolderWatches } from './holder-watches.ts';
-import { createRevocableView, type RevocableView } from './revocable-view.ts';
-import { settlementRowOf, type SettlementRowOptions } from './settlements.ts';
+import { createSettlementFeed } from './settlement-feed.ts';
+import type { SettlementRowOptions } from './settlements.ts';
+import { createWorkplaces, type TurnWorkplaces } from './workplaces.ts';
 
 /** Somebody may switch branches just then, and just as a folder is made for this one. */
 const longestSearch = 5; // places
-
-/** What the agents' host gives to the turns that it has placed. */
-export interface TurnWorkplaces<Tools> {
-  /** Opens the tools of a turn. They reach files only through the view. */
-  open(place: {
-    readonly key: TurnKey;
-    readonly mode: TurnPlacement['mode'];
-    readonly root: string;
-    /** The branch on which the turn is saved. */
-    readonly branch?: string;
-    readonly view: Pick<RevocableView, 'over' | 'during'>;
-  }): Tools;
-  /** The run has left its checkout. */
-  leave(key: TurnKey, tools: Tools): void;
-}
 
 export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
   readonly project: Pick<RunningProject, 'ask' | 'state' | 'send' | 'facts'>;
@@ -57,12 +40,6 @@ export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
   readonly beginStep: (checkoutId: string, step?: FileStep) => Promise<EndStep>;
   /** No operation is answered any more once it aborts. */
   readonly signal: AbortSignal;
-}
-
-interface Workplace<Tools> {
-  readonly placement: TurnPlacement<Tools>;
-  readonly view: RevocableView;
-  hasChanged: boolean;
 }
 
 type Refusal = Omit<PlacementRefusal, 'requestId' | 'status'>;
@@ -81,20 +58,19 @@ const heldElsewhere: Refusal = {
 export function createTurnPlacementPort<Tools>(
   options: TurnPlacementPortOptions<Tools>,
 ): TurnPlacementPort<Tools> {
-  const { project, leases, marks, executions, workplaces, sharing, signal } = options;
-  const open = new Map<string, Workplace<Tools>>();
-  const listeners = new Set<PushQueue<SettlementFact>>();
-
-  const announce = (fact: SettlementFact) => {
-    for (const listener of listeners) listener.push(fact);
-  };
+  const { project, leases, marks, executions, sharing, signal } = options;
+  const feed = createSettlementFeed(options);
+  const workplaces = createWorkplaces({
+    ...options,
+    changed: (key, checkoutId) => feed.announce({ kind: 'changed', key, checkoutId }),
+  });
   const turnOf = (key: TurnKey) => project.state.turns.get(attemptIdOf(key));
   const watchHolder = createHolderWatches({
     leases,
     marks,
     signal,
     left: ({ chatId, turnId, runId, attempt, checkoutId }) =>
-      announce({ kind: 'leaseHeld', key: { chatId, turnId, runId, attempt }, checkoutId }),
+      feed.announce({ kind: 'leaseHeld', key: { chatId, turnId, runId, attempt }, checkoutId }),
     retired: ({ chatId, turnId, runId, attempt }) =>
       project.send({ type: 'acknowledge', key: { chatId, turnId, runId, attempt } }),
   });
@@ -133,46 +109,6 @@ export function createTurnPlacementPort<Tools>(
     const { announcement } = await ask({ type: 'turnAbandoned', key }, 'turnSettled');
     await ask({ type: 'acknowledge', key }, 'turnRetired', 'acknowledgeRefused');
     return announcement.type === 'turnReleased' ? announcement.revisionId : undefined;
-  };
-
-  const grant = (
-    key: TurnKey,
-    checkout: CheckoutRecord,
-    placed: Extract<TurnFact, { readonly type: 'turnPlaced' }>,
-  ): TurnPlacement<Tools> => {
-    const id = attemptIdOf(key);
-    const known = open.get(id);
-    const { id: checkoutId, root, kind } = checkout;
-    const view =
-      known?.view ??
-      createRevocableView({
-        changed() {
-          const workplace = open.get(id);
-          if (!workplace || workplace.hasChanged) return;
-          workplace.hasChanged = true;
-          announce({ kind: 'changed', key, checkoutId });
-        },
-        begin: (step) => options.beginStep(checkoutId, step),
-      });
-    const mode = kind === 'live' ? 'direct' : 'candidate';
-    const { branch = known?.placement.branch, baseRevisionId = known?.placement.baseRevisionId } =
-      placed;
-    const placement: TurnPlacement<Tools> = {
-      checkoutId,
-      ...(branch !== undefined && { branch }),
-      ...(baseRevisionId !== undefined && { baseRevisionId }),
-      mode,
-      root,
-      tools: workplaces.open({ key, mode, root, view, ...(branch !== undefined && { branch }) }),
-    };
-    open.set(id, { placement, view, hasChanged: known?.hasChanged ?? false });
-    return placement;
-  };
-
-  const leave = (key: TurnKey) => {
-    const workplace = open.get(attemptIdOf(key));
-    open.delete(attemptIdOf(key));
-    if (workplace) workplaces.leave(key, workplace.placement.tools);
   };
 
   /** Returns a failure that tells a refusal, and lets all others through: then nobody knows what was done. */
@@ -221,7 +157,7 @@ export function createTurnPlacementPort<Tools>(
           return { refusal: { code, message, ...(cause && { details: { cause } }) } };
         }
         const checkout = project.state.checkouts.find(({ id }) => id === placed.checkoutId);
-        if (checkout) return { placement: grant(key, checkout, placed) };
+        if (checkout) return { placement: workplaces.grant(key, checkout, placed) };
         const revisionId = await unplace(key);
         const code = 'CHECKOUT_UNKNOWN';
         const message = admitMessage(code, placed.checkoutId, '');
@@ -230,7 +166,7 @@ export function createTurnPlacementPort<Tools>(
 
     complete: ({ requestId, key, cut }) =>
       answer(requestId, async () => {
-        await open.get(attemptIdOf(key))?.view.revoke();
+        await workplaces.viewOf(key)?.revoke();
         if (turnOf(key)?.announcement) return 'replayed';
         if (!turnOf(key)) {
           // It worked here before a restart.
@@ -269,13 +205,13 @@ export function createTurnPlacementPort<Tools>(
 
     abandon: ({ requestId, key }) =>
       answer(requestId, async () => {
-        const workplace = open.get(attemptIdOf(key));
-        if (!workplace) {
+        const view = workplaces.viewOf(key);
+        if (!view) {
           const message = `Attempt ${key.attempt} of run ${key.runId} holds no tools.`;
           return turnOf(key) ? 'replayed' : { refusal: { code: 'TURN_UNKNOWN', message } };
         }
-        if (workplace.view.isRevoked) return 'replayed';
-        await workplace.view.revoke();
+        if (view.isRevoked) return 'replayed';
+        await view.revoke();
         return {};
       }),
 
@@ -296,7 +232,7 @@ export function createTurnPlacementPort<Tools>(
           'acknowledgeRefused',
         );
         if (answered.type === 'turnRetired') {
-          leave(key);
+          workplaces.leave(key);
           return {};
         }
         const message = `Attempt ${key.attempt} has not settled yet; acknowledge it after its settlement arrives. ${answered.reason}`;
@@ -326,32 +262,7 @@ export function createTurnPlacementPort<Tools>(
         }
       }),
 
-    async *settlements({ signal: left }) {
-      const queue = createPushQueue<SettlementFact>();
-      listeners.add(queue);
-      const tell = async (turn: Extract<TurnFact, { readonly type: 'turnSettled' }>) => {
-        const { key, announcement } = turn;
-        const row = await settlementRowOf(announcement, options);
-        queue.push({ kind: 'settled', key, row });
-      };
-      const stops = [
-        onAbort(AbortSignal.any([left, signal]), () => queue.close()),
-        project.facts.subscribe((fact) => {
-          if (fact.type === 'turnSettled') void tell(fact);
-        }),
-      ];
-      for (const { key, checkoutId = '', announcement } of project.state.turns.values()) {
-        if (open.get(attemptIdOf(key))?.hasChanged)
-          queue.push({ kind: 'changed', key, checkoutId });
-        if (announcement) void tell({ type: 'turnSettled', key, announcement });
-      }
-      try {
-        yield* queue.iterable;
-      } finally {
-        listeners.delete(queue);
-        for (const stop of stops) stop();
-      }
-    },
+    settlements: ({ signal: left }) => feed.listen(left, workplaces.hasChanged),
 
     pull: ({ requestId, chatId }) =>
       answer(requestId, async () => {

@@ -7,11 +7,8 @@ import type { AgentSteps, SaveBeside } from '../actors/agent-steps.ts';
 import { createTurnExecutions, type TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
-import {
-  createTurnPlacementPort,
-  type TurnPlacementPortOptions,
-  type TurnWorkplaces,
-} from './port.ts';
+import { createTurnPlacementPort, type TurnPlacementPortOptions } from './port.ts';
+import type { TurnWorkplaces } from './workplaces.ts';
 
 export interface TurnSessionsOptions extends Omit<
   TurnPlacementPortOptions<unknown>,
