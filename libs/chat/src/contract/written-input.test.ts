@@ -86,6 +86,12 @@ test.each<[string, ToolName, JsonValue, JsonValue]>([
     { targetFile, options: {} },
   ],
   [
+    'a name that is left empty is no name',
+    'arrange_workbench',
+    { views: [{ id: 'v', title: '', kernelView: '', hiddenParts: [] }] },
+    { views: [{ id: 'v', hiddenParts: [] }] },
+  ],
+  [
     'a wrong value stays, and is refused',
     'read_file',
     { targetFile, offset: -1 },

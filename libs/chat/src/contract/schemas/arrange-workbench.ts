@@ -17,9 +17,9 @@ const savedView = z.strictObject({
     .string()
     .regex(/^[\w-]{1,80}$/, 'Use letters, digits, "-" and "_" only')
     .describe('Names the view and its file. A view that is saved under it is changed.'),
-  title: z.string().optional(),
+  title: z.string().min(1).optional(),
   entryPath: z.string().min(1).optional().describe('The model that the view shows.'),
-  kernelView: z.string().optional().describe('The id of a view that evaluate_model lists.'),
+  kernelView: z.string().min(1).optional().describe('The id of a view that evaluate_model lists.'),
   camera: z
     .discriminatedUnion('kind', [
       z.strictObject({ kind: z.literal('preset'), preset: z.enum([...directions, 'isometric']) }),
