@@ -4,6 +4,7 @@ import { issuesOfBrokenSolids } from '../../issues.ts';
 import type { Shape } from '../native-types.ts';
 import { makeCompound } from '../native-values.ts';
 import { exportScene } from './export-scene.ts';
+import { exportStl } from './stl.ts';
 
 const { oc } = await startOcct();
 
@@ -34,4 +35,9 @@ test('solids with gaps or turned inside out are told, and none that only touch t
     expect.objectContaining({ message: expect.stringContaining('"lid" is broken') }),
     expect.objectContaining({ severity: 'warning' }),
   ]);
+});
+
+test.each(['ascii', 'binary'] as const)('solids without faces make no %s STL file', (storage) => {
+  const solids = [{ id: 'empty', shape: makeCompound(oc, []) }];
+  expect(() => exportStl(oc, solids, storage === 'ascii')).toThrow('STL export failed');
 });

@@ -16,6 +16,7 @@ export function exportStl(
   if (!isAscii) {
     const meshes = solids.map(({ shape }) => extractPlacedFaces(oc, shape, tolerances));
     const { vertices, triangles } = joined(meshes);
+    if (triangles.length === 0) throw failure();
     return writeStl(vertices, triangles);
   }
   const { linearTolerance, angularTolerance } = tolerances;
@@ -25,12 +26,12 @@ export function exportStl(
   );
   oc.ReplicadMeshExtractor.mesh(whole, linearTolerance, angularTolerance);
   return withScratchFile(oc, (path) => {
-    if (!oc.StlAPI.Write(whole, path, isAscii)) {
-      throw new OfflineEngineError('STL export failed', 'internal_engine');
-    }
+    if (!oc.StlAPI.Write(whole, path, isAscii)) throw failure();
     return oc.FS.readFile(path);
   });
 }
+
+const failure = () => new OfflineEngineError('STL export failed', 'internal_engine');
 
 function joined(meshes: readonly Pick<ShapeFaces, 'vertices' | 'triangles'>[]) {
   const sizeOf = (of: 'vertices' | 'triangles') =>
