@@ -14,7 +14,11 @@ export function createCheckoutNotes<Notes>(
     const record = openControlRecord(pathOf(checkoutId), notesIn);
     let known: Promise<Notes> | undefined;
     return {
-      read: () => (known ??= record.read()),
+      read: () =>
+        (known ??= record.read().catch((error: unknown) => {
+          known = undefined; // the next capture tries again
+          throw error;
+        })),
       async write(notes) {
         await record.write(notes);
         known = Promise.resolve(notes);
