@@ -124,6 +124,17 @@ test('Qiv’s agent goes on with all that it knew in a chat that was written her
   }
 });
 
+test('a chat from another computer is told whole, but for what only models were told', async () => {
+  for (const { text, model, told } of await leftChats()) {
+    const storage = createMemoryLogStorage(text);
+    const here = await openAgent({ ...own, rules: [], secret: 'known elsewhere', storage });
+    await here.send('resume', { runId: 'last', configuration: { model } });
+    await here.ended('last');
+    const shown = told.messages.filter((message) => !message.text.startsWith('<system-reminder>'));
+    expect(here.server.requests[0]!.messages.slice(0, shown.length)).toEqual(shown);
+  }
+});
+
 test.each(trialSeeds(1, 2, 3))(
   'Qiv’s agent hears only what is shown of a changed chat (%i)',
   async (seed) => {

@@ -92,5 +92,5 @@ function readMessage({ role, content }: Body): Message[] {
 
 /** A signature in place of the provider's own, with which it tells its thinking from others' words. */
 function signatureOf(thinking: string): string {
-  return `signed ${thinking.length}`;
+  return `signed-${thinking.length}`;
 }

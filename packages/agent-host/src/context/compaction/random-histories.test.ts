@@ -49,7 +49,7 @@ function someMessages(random: (below: number) => number, place: number): Provide
     role: 'assistant',
     content: [
       ...(random(2) === 0
-        ? [{ type: 'thinking', thinking, thinkingSignature: `signed ${thinking.length}` } as const]
+        ? [{ type: 'thinking', thinking, thinkingSignature: `signed-${thinking.length}` } as const]
         : []),
       { type: 'text', text },
       ...calls.map(
