@@ -164,7 +164,14 @@ class BodyFinder {
     if (place.within.includes(representation)) return;
     this.#countPlace();
     const inside = { ...place, within: [...place.within, representation] };
-    for (const item of this.#items.get(representation) ?? []) this.#addItem(item, inside);
+    for (const item of this.#items.get(representation) ?? []) {
+      try {
+        this.#addItem(item, inside);
+      } catch (error) {
+        if (this.#places > MAX_PLACES) throw error;
+        // What is broken costs the others neither names nor colours.
+      }
+    }
     for (const other of this.#related.get(representation) ?? []) {
       if (!this.#isOfProduct.has(other)) this.#addItems(other, inside);
     }

@@ -8,7 +8,7 @@ export interface StepShapes {
   readonly whole: TopoDS_Shape;
   /**
    * What has become of an instance of the text, such as a solid or a face: OpenCascade mends and divides some. The
-   * instance is named by its number, and by its place among all instances, from 1.
+   * instance is named by its number, and by its place among all instances, from 1. Gives nothing for what is broken.
    */
   find(instance: number, place: number): TopoDS_Shape | undefined;
 }
@@ -32,8 +32,12 @@ export function readStep(oc: Bindings, bytes: Uint8Array): StepShapes | undefine
       if (place > model.NbEntities()) return undefined;
       using entity = model.Value(place);
       if (model.IdentLabel(entity) !== instance) return undefined;
-      // What was transferred with the whole is only looked up.
-      if (!reader.TransferEntity(entity)) return undefined;
+      try {
+        // What was transferred with the whole is only looked up.
+        if (!reader.TransferEntity(entity)) return undefined;
+      } catch {
+        return undefined; // it failed with the whole, too, which was read without it
+      }
       const shape = reader.Shape(reader.NbShapes());
       reader.ClearShapes();
       return shape.IsNull() ? undefined : shape;

@@ -191,6 +191,25 @@ test('a file without shapes tells what it has instead', async () => {
   ]);
 });
 
+test.each([
+  ['a face that the file lacks', /(CLOSED_SHELL\('',\()#39,/, '$1#9999,', ['Lid', 'Pin']],
+  ['a shell that the file lacks', /(MANIFOLD_SOLID_BREP\('',)#387/, '$1#9999', ['Lid']],
+  ['a shell without faces', /(#387 = CLOSED_SHELL\('',\()[^)]*/, '$1', ['Lid']],
+  ['a model of such shells', /(CLOSED_SHELL\('',\()[^)]*/g, '$1', []],
+])('%s costs the other parts nothing', async (_fault, whole, broken, names) => {
+  const text = decodeStep(fixture('parts.step')).replace(whole, broken);
+  const { kernel, handle } = await openModel('parts.step', new TextEncoder().encode(text));
+  const { nodes = [] } = readGlbJson((await kernel.render(handle)).content as Uint8Array);
+  expect(nodes.map(({ name }) => name).toSorted()).toEqual(names);
+});
+
+test('a file at which OpenCascade crashes is called damaged', async () => {
+  const text = decodeStep(fixture('plate.step')).replaceAll('= LINE(', '= DIRECTION(');
+  await expect(openModel('odd.step', new TextEncoder().encode(text))).rejects.toThrow(
+    "odd.step can't be shown. The file is damaged, or needs too much memory.",
+  );
+});
+
 test('faces that can’t be meshed are told', async () => {
   const text = decodeStep(fixture('plate.step'));
   const broken = text.replace(

@@ -47,7 +47,7 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
   ): Promise<ReadModel> {
     const { bytes } = this.findPrimaryFile(files);
     const read = await readers[format]();
-    const result = await read(bytes, request);
+    const result = await read(bytes, request).catch(refuseCrash);
     if (result) {
       this.shapes = result.shapes;
       return result.model;
@@ -62,4 +62,10 @@ export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
     this.faces = { count: faces.length, missing };
     return writeGlb(createBrepScene(model, scene));
   }
+}
+
+/** OpenCascade crashes at some damaged files. What it throws then says nothing to a person, or has no message at all. */
+function refuseCrash(error: unknown): never {
+  if (error instanceof Error && error.name !== 'RuntimeError') throw error;
+  throw new Error('The file is damaged, or needs too much memory.', { cause: error });
 }

@@ -28,6 +28,7 @@ export async function meshParts(
   settings: MeshSettings,
 ): Promise<ReadModel> {
   const tolerances = tolerancesFor(oc, shape, settings);
+  let importer: OcctBackend | undefined;
   using origin = new oc.TopLoc_Location();
   using bodies = new oc.TopTools_IndexedMapOfShape();
   const known = new Map<string, PartMesh>();
@@ -40,7 +41,8 @@ export async function meshParts(
       mesh = meshBody(oc, body, tolerances);
       // The importer knows another way to mesh, which gets along with some of the faces.
       if (mesh.brep_faces.some(isMissing)) {
-        const other = meshByImporter(oc, body, tolerances, await loadOcctBackend());
+        importer ??= await loadOcctBackend();
+        const other = meshByImporter(oc, body, tolerances, importer);
         if (other && countMissing(other) < countMissing(mesh)) mesh = other;
       }
       known.set(key, mesh);

@@ -21,9 +21,13 @@ export function readStepParts(
   return read && { shape: remakeSeams(oc, read.whole), looks: dressParts(oc, read, told) };
 }
 
-/** The solids, the open shells, and the faces that belong to neither, as one part. The caller owns them. */
+/**
+ * The solids, the open shells, and the faces that belong to neither, as one part. What has no faces is left out: broken
+ * files have such shells. The caller owns the parts.
+ */
 export function listParts(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape[] {
   const own = (part: TopoDS_Shape) => part.Oriented(part.Orientation());
+  const hasFaces = (part: TopoDS_Shape) => exploreShapes(oc, part, 'TopAbs_FACE').some(() => true);
   const rest = new oc.TopoDS_Compound();
   using builder = new oc.TopoDS_Builder();
   builder.MakeCompound(rest);
@@ -31,8 +35,8 @@ export function listParts(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_
     builder.Add(rest, face);
   }
   return [
-    ...exploreShapes(oc, shape, 'TopAbs_SOLID').map(own),
-    ...exploreShapes(oc, shape, 'TopAbs_SHELL', 'TopAbs_SOLID').map(own),
+    ...exploreShapes(oc, shape, 'TopAbs_SOLID').filter(hasFaces).map(own),
+    ...exploreShapes(oc, shape, 'TopAbs_SHELL', 'TopAbs_SOLID').filter(hasFaces).map(own),
     ...(rest.NbChildren() > 0 ? [rest] : []),
   ];
 }
@@ -55,7 +59,10 @@ function dressParts(
   };
   const facesOf = (shape: TopoDS_Shape | undefined) =>
     shape ? exploreShapes(oc, shape, 'TopAbs_FACE').map(numberOf).toArray() : [];
-  const find = (item: number) => read.find(item, places.get(item)!);
+  const find = (item: number) => {
+    const place = places.get(item); // broken files name faces that they lack
+    return place === undefined ? undefined : read.find(item, place);
+  };
 
   const looksOfBodies = new Map<number, BodyLook[]>();
   for (const [item, copies] of Map.groupBy(looks, (look) => look.item)) {
