@@ -121,6 +121,19 @@ test.for([
   expect((await open('part.usda', placed)).bounds).toEqual(bounds);
 });
 
+test('a mesh of another file in a package stands where both files place it', async () => {
+  const thing = `def "part" (
+  references = @part.usda@</block>
+)
+{
+  ${movedTo(1000)}
+}`;
+  const part = stage(block.replace('{', `{\n${movedTo(100)}`));
+  const files = { 'all.usda': strToU8(stage(thing)), 'part.usda': strToU8(part) };
+  const { bounds } = await open('all.usdz', zipSync(files, { level: 0 }));
+  expect(bounds).toEqual([1100, 0, 0, 1150, 20, 30]);
+});
+
 test('USD things that refer to each other end somewhere', async () => {
   const circle = stage(`def "a" (
   references = </b>

@@ -1,5 +1,5 @@
 /* oxlint-disable no-underscore-dangle -- the library's names */
-import { Mesh, Object3D, SkinnedMesh } from 'three';
+import { Matrix4, Mesh, Object3D, SkinnedMesh } from 'three';
 import { USDAParser } from 'three/addons/loaders/usd/USDAParser.js';
 import { USDComposer } from 'three/addons/loaders/usd/USDComposer.js';
 import { USDCParser } from 'three/addons/loaders/usd/USDCParser.js';
@@ -42,17 +42,18 @@ USDComposer.prototype.applyTransform = function applyWhole(object, fields, attri
   if (!Array.isArray(steps) || steps.length === 0) {
     return applyTransform.call(this, object, fields, attributes);
   }
-  object.matrix.identity();
+  const placement = new Matrix4();
   for (const step of steps) {
     const [, inverse = '', name = '', kind = ''] =
       /^(!invert!)?((xformOp:\w+).*)$/.exec(step) ?? [];
     const single = new Object3D();
     const order = { xformOpOrder: [inverse + kind] };
     applyTransform.call(this, single, order, { [kind]: values[name] });
-    object.matrix.multiply(single.matrix);
+    placement.multiply(single.matrix);
   }
-  const { elements } = object.matrix;
-  for (const place of [3, 7, 11]) elements[place] = 0; // some files have numbers there that mean nothing
+  for (const place of [3, 7, 11]) placement.elements[place] = 0; // some files have numbers there that mean nothing
+  // Where a thing refers to a mesh of another file, it places that mesh, which has a place within its file already.
+  object.matrix.premultiply(placement);
   object.matrix.decompose(object.position, object.quaternion, object.scale);
   object.matrixAutoUpdate = false; // these three can't tell all of it
 };
