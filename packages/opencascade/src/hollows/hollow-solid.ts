@@ -6,7 +6,13 @@ import { measureVolume } from '../booleans/measures.ts';
 import { listDistinctFaces } from '../distinct-faces.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { edgesBetween, flatNormalOf } from './face-places.ts';
-import { areInnerFacesApart, hasEachWall, hasInnerFaces, isSound } from './wall-checks.ts';
+import {
+  areInnerFacesApart,
+  hasEachWall,
+  hasInnerFaces,
+  isClosed,
+  isSound,
+} from './wall-checks.ts';
 
 export interface HollowRequest {
   readonly solid: TopoDS_Shape;
@@ -74,7 +80,7 @@ function thicken(
     operation.MakeThickSolidByJoin(solid, faces, -thickness, tolerance, ...manner);
     const shape = orientOutward(oc, operation.Shape());
     if (
-      isSound(oc, shape) &&
+      (isSound(oc, shape) || isClosed(oc, shape)) &&
       areInnerFacesApart(oc, wall, operation) &&
       (hasInnerFaces(oc, wall, shape) || hasEachWall(oc, wall, shape))
     ) {

@@ -1,3 +1,4 @@
+import { isClosedTriangleMesh } from '@zorlen/gltf';
 import type { BRepBuilderAPI_MakeShape, TopoDS_Shape } from 'replicad-opencascadejs';
 import { measureVolume } from '../booleans/measures.ts';
 import {
@@ -11,6 +12,7 @@ import { takeShapes } from '../booleans/steps.ts';
 import { listDistinctFaces } from '../distinct-faces.ts';
 import { roughBoundsOf } from '../exact-bounds.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
+import { extractShapeFaces } from '../shape-faces.ts';
 import { analyzerOf } from '../shape-issues.ts';
 import { edgesBetween, flatNormalOf, placesOn } from './face-places.ts';
 import type { Wall } from './hollow-solid.ts';
@@ -21,6 +23,18 @@ export function isSound(oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean {
   analyzer.Init(shape, true);
   return analyzer.IsValid();
 }
+
+/**
+ * Whether the shape's mesh encloses a volume. OpenCascade finds fault with the inner edges of lofts whose corners become
+ * wider or narrower, although nothing is wrong with their walls.
+ */
+export function isClosed(oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean {
+  if (shape.IsNull() || shape.NbChildren() === 0) return false;
+  const { vertices, triangles } = extractShapeFaces(oc, shape, mediumMesh);
+  return isClosedTriangleMesh([{ positions: vertices, indices: triangles }]);
+}
+
+const mediumMesh = { linearTolerance: 0.1, angularTolerance: 0.5 };
 
 /** Whether each round face has its wall. Where a wall is thicker than there is room, its inside lies too near. */
 export function areInnerFacesApart(

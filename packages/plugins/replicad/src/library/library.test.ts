@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
-import type { Drawing, FilletRadius, Shape3D } from 'replicad';
+import type { Drawing, FilletRadius, Shape3D, Sketch } from 'replicad';
 import { expect, test, vi } from 'vitest';
 import { forgetFonts } from './fonts.ts';
 import { loadReplicadLibrary } from './load-library.ts';
@@ -9,8 +9,8 @@ import { createClassRules, functionRules } from './operations.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { draw, drawCircle, EdgeFinder, FaceFinder, importSTL, makeBaseBox, makeCompound } = library;
-const { makeCylinder, measureVolume, Plane } = library;
+const { draw, drawCircle, drawRoundedRectangle, EdgeFinder, FaceFinder, importSTL } = library;
+const { makeBaseBox, makeCompound, makeCylinder, measureVolume, Plane } = library;
 
 test('every rule is for an operation that the library has', () => {
   for (const { name, classes, members } of createClassRules(library)) {
@@ -41,6 +41,14 @@ test('a solid is hollowed out where it is opened', () => {
     makeBaseBox(10, 10, 10).shell(1, (faces) => faces.inPlane('XY', height));
   expect(measureVolume(hollow(10))).toBeCloseTo(1000 - 8 * 8 * 9);
   expect(() => hollow(11)).toThrow('Could not shell, no face was selected');
+});
+
+test('a cup that becomes narrower keeps its wall up to the rim', () => {
+  const outline = (size: number, radius: number, height: number) =>
+    drawRoundedRectangle(size, size, radius).sketchOnPlane('XY', height) as Sketch;
+  const cup = outline(40, 8, 0).loftWith(outline(20, 5, 30));
+  const hollow = cup.shell(2, (faces) => faces.inPlane('XY', 30));
+  expect(measureVolume(hollow)).toBeCloseTo(8908, 0);
 });
 
 test('a cone of a STEP file whose seam is off by a hair is whole', async () => {
