@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, onTestFinished, test } from 'vitest';
 import type { BootHealth } from './health/boot-ledger.ts';
 
@@ -39,7 +39,8 @@ const ledger = () =>
 
 const stateOf = ({ last }: BootHealth) => [last?.stage, last?.ended];
 
-test('the application starts once, ends in order, and goes into safe mode after two bad starts', async () => {
+test('the application starts once, ends in order, and goes into safe mode after two bad starts', async (context) => {
+  context.skip(!canRun('chromium'));
   const first = start();
   await eventually(() => assert.equal(ledger().last?.stage, 'home-ready'));
   assert.equal(existsSync(join(folder, 'Documents', 'Qiv')), true);

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test } from 'vitest';
 import { openShell } from '@zorlen/desktop-shell';
 import type { Shell } from '@zorlen/desktop-shell';
@@ -30,7 +31,8 @@ afterAll(async () => {
   rmSync(dataFolder, { recursive: true });
 });
 
-test('a page works under the policy, on the route it was loaded for', async () => {
+test('a page works under the policy, on the route it was loaded for', async (context) => {
+  context.skip(!canRun('chromium'));
   const preload = join(dataFolder, 'preload.js');
   writeFileSync(preload, `qivShell.expose('report', (value) => qivShell.send('report', value));`);
   const reported = new Promise((resolve) => {
@@ -44,7 +46,8 @@ test('a page works under the policy, on the route it was loaded for', async () =
   });
 });
 
-test('what cannot be shown is told by its address, without the key of its window', async () => {
+test('what cannot be shown is told by its address, without the key of its window', async (context) => {
+  context.skip(!canRun('chromium'));
   const window = await shell.openWindow({ route: '/missing.js', preload: '', arguments: [] });
   const failure = new Promise<{ url: string }>((resolve) => window.on('load-failed', resolve));
   assert.equal((await failure).url, `${origin}/missing.js`);

@@ -7,7 +7,10 @@ import { findAll } from './find.ts';
 
 test('what an agent obeys is found also in folders that can’t be listed', async () => {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-settings-')));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  onTestFinished(async () => {
+    execFileSync('chmod', ['-R', 'u+rwx', folder]); // some stay closed, which only root can remove
+    await rm(folder, { recursive: true });
+  });
   const parts = join(folder, 'parts');
   const library = join(parts, 'library');
   for (const path of [join(folder, '.codex'), join(library, '.git')]) {

@@ -15,6 +15,7 @@ import {
 } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
+import { canRun } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { nestedControlPaths, repositoryAround } from './control-paths.ts';
 import { gitProgramsOf } from './git-programs.ts';
@@ -24,7 +25,10 @@ const looks = ['status', 'diff', 'log -p', 'show', 'blame a.txt', 'ls-files -m']
 /** A repository with a changed file, and a program that tells when it is run. */
 async function openRepository() {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-look-')));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  onTestFinished(async () => {
+    execFileSync('chmod', ['-R', 'u+rwx', folder]); // some stay closed, which only root can remove
+    await rm(folder, { recursive: true });
+  });
   const root = join(folder, 'project');
   const ran = join(folder, 'ran');
   const program = join(folder, 'program');
@@ -203,7 +207,8 @@ test('settings that raise no question run nothing, whatever they say', async () 
   expect((await judge()).atOnce).toEqual([]);
 });
 
-test('what Git and common tools lay out raises no question', async () => {
+test('what Git and common tools lay out raises no question', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { folder, root, git, write, judge } = await openRepository();
   const nothing = { atOnce: [], hasOtherHooks: false };
   expect(await judge()).toEqual(nothing);

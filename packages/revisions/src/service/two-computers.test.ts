@@ -1,12 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
+import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openTwoComputers } from '../fixtures/two-computers.ts';
 
 const megabyte = 1024 * 1024;
 
-test('each version of a large file reaches the other computer', async () => {
+test('each version of a large file reaches the other computer', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { one, other } = await openTwoComputers({ 'plate.scad': 'cube(1);\n' });
   for (const letter of 'ab') {
     const bytes = Buffer.alloc(5 * megabyte, letter);
@@ -36,7 +37,8 @@ test('modules that two people add side by side reach both, and nobody is asked',
   expect([one, other].flatMap(({ revisions }) => revisions.status.conflicts)).toEqual([]);
 });
 
-test('where a host takes no large files, the other computer goes on with the earlier version', async () => {
+test('where a host takes no large files, the other computer goes on with the earlier version', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const earlier = Buffer.alloc(3 * megabyte, 'earlier');
   const { one, other, takesLargeFiles } = await openTwoComputers({ 'scan.step': earlier });
   const scan = join(other.folder, 'scan.step');
@@ -84,7 +86,8 @@ test('where a host takes no large files, the other computer goes on with the ear
   expect(other.git('status', '--porcelain')).toBe('');
 });
 
-test('the earlier version of a large file is there again after a look at another branch', async () => {
+test('the earlier version of a large file is there again after a look at another branch', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const earlier = Buffer.alloc(5 * megabyte, 'earlier');
   const { one, other, takesLargeFiles } = await openTwoComputers({ 'plate.scad': 'cube(1);\n' });
   const scan = join(other.folder, 'scan.step');
