@@ -71,6 +71,15 @@ function answerIn(header: string, hasContent: boolean): StoredObject | undefined
   return { id, type, size: Number(size), content: new Uint8Array(hasContent ? Number(size) : 0) };
 }
 
+/** The person cloned the project without its older files, and Git only fetches those on its own from whom nobody has named. */
+export function objectAtHostOnly(cause?: unknown): RevisionPortError {
+  return new RevisionPortError(
+    'UNKNOWN_REVISION',
+    'This clone has no older files: only the host that it came from has them. “git fetch --refetch --no-filter” brings them here.',
+    { cause },
+  );
+}
+
 export function unreadableObject(): RevisionPortError {
   return new RevisionPortError(
     'ENGINE_FAILED',

@@ -2,6 +2,7 @@ import { messageOf } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { CommandAbortedError } from '../git/command.ts';
+import { objectAtHostOnly } from '../git/object-answers.ts';
 
 export interface EngineFailure {
   readonly code: string;
@@ -28,7 +29,7 @@ export function withFailureReports(
         const isMissing = /ENOENT|in no folder of PATH/.test(failure?.detail ?? ''); // and not too busy
         if (failure?.code === 'ENGINE_UNAVAILABLE' && isMissing) await assertReady();
         if (failure && isAtHostOnly.test(failure.detail ?? '')) {
-          throw new RevisionPortError('UNKNOWN_REVISION', atHostOnly, { cause: error });
+          throw objectAtHostOnly(error);
         }
         throw error;
       }
@@ -37,10 +38,7 @@ export function withFailureReports(
   return Object.fromEntries(observed) as RevisionPort;
 }
 
-/** The person cloned the project without its older files, and Git only fetches those on its own from whom nobody has named. */
 const isAtHostOnly = /lazy fetching disabled|from promisor remote/;
-const atHostOnly =
-  'This clone has no older files: only the host that it came from has them. “git fetch --refetch --no-filter” brings them here.';
 
 function engineFailureOf(error: unknown): EngineFailure | undefined {
   if (!(error instanceof RevisionPortError)) return undefined;
