@@ -18,6 +18,7 @@ import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
 import { KclBuildError } from './build-error.ts';
 import type { SolidExportOptions } from './export-options.ts';
 import type { ZooNativeHandle } from './handle.ts';
+import { issuesOfBrokenSolids } from './issues.ts';
 import type { KclUtilities } from './language/utilities.ts';
 import type { SolidNames } from './topology/solid-names.ts';
 import { withoutLines } from './without-lines.ts';
@@ -41,9 +42,12 @@ export async function exportSolids(
       ...axes,
       format: exportId,
     });
+    const isCoarse = typeof tessellation === 'object' && !kclUtils.takesTessellation;
+    const broken = await issuesOfBrokenSolids(file, handle.solidNames);
+    const issues = isCoarse ? [coarse, ...broken] : broken;
     return {
       files: [createExportFile(exportId, `model.${exportId}`, bytes)],
-      ...(typeof tessellation === 'object' && !kclUtils.takesTessellation && { issues: [coarse] }),
+      ...(issues.length > 0 && { issues }),
     };
   }
   const { coordinateSystem } = options as SolidExportOptions;
@@ -52,7 +56,11 @@ export async function exportSolids(
     signal,
   );
   if (!file) return createNoGeometryZooExportResult(exportId);
-  return { files: [createExportFile(exportId, `model.${exportId}`, file.contents)] };
+  const issues = await issuesOfBrokenSolids(file, handle.solidNames);
+  return {
+    files: [createExportFile(exportId, `model.${exportId}`, file.contents)],
+    ...(issues.length > 0 && { issues }),
+  };
 }
 
 const coarse: KernelIssue = {

@@ -31,6 +31,7 @@ test('solids with gaps or turned inside out are told, and none that only touch t
   const format = { type: 'gltf', storage: 'binary', presentation: 'compact' } as const;
   const [file] = exportScene(oc, solids, format);
   expect(file!.brokenSolids).toEqual(['open', 'inverted']);
+  expect(exportStl(oc, solids, false).brokenSolids).toEqual(['open', 'inverted']);
   expect(await issuesOfBrokenSolids(file!, new Map([['open', 'lid']]))).toEqual([
     expect.objectContaining({ message: expect.stringContaining('"lid" is broken') }),
     expect.objectContaining({ severity: 'warning' }),

@@ -31,8 +31,7 @@ export function exportScene(
     case 'stl': {
       const factor = perMillimetre(format.units);
       const prepared = prepareShapes(oc, solids, coordsTrsf(oc, format.coords), factor);
-      const contents = exportStl(oc, prepared, format.storage !== 'binary');
-      return [{ name: 'output.stl', contents }];
+      return [{ name: 'output.stl', ...exportStl(oc, prepared, format.storage !== 'binary') }];
     }
     case 'obj':
     case 'ply': {

@@ -67,10 +67,10 @@ function createMesh(oc: OpenCascadeInstance, shape: Shape, tolerances: MeshToler
 }
 
 /** Surfaces are open, and solids may touch themselves along a line. */
-function isBrokenSolid(
+export function isBrokenSolid(
   oc: OpenCascadeInstance,
   shape: Shape,
-  { vertices, triangles }: { vertices: Float32Array; triangles: Uint32Array },
+  { vertices, triangles }: { readonly vertices: Float32Array; readonly triangles: Uint32Array },
 ): boolean {
   const isSolid = topLevelPieces(oc, shape).every((one) => one.ShapeType() === 'TopAbs_SOLID');
   return isSolid && (countOpenEdges(vertices, triangles) > 0 || helpersFor(oc).volume(shape) < 0);

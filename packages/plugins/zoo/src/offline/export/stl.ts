@@ -1,9 +1,11 @@
 import { extractPlacedFaces, type ShapeFaces, withScratchFile } from '@zorlen/opencascade';
 import { writeStl } from '@zorlen/voxels';
+import type { SceneFile } from '../../wire/engine-connection.ts';
 import { OfflineEngineError } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import { makeCompound } from '../native-values.ts';
 import type { ExportSolid } from './coordinates.ts';
+import { isBrokenSolid } from './solid-mesh.ts';
 import { meshTolerances } from './tolerances.ts';
 
 /** Writes all solids as the triangles of one file. */
@@ -11,13 +13,14 @@ export function exportStl(
   oc: OpenCascadeInstance,
   solids: readonly ExportSolid[],
   isAscii: boolean,
-): Uint8Array {
+): Pick<SceneFile, 'contents' | 'brokenSolids'> {
   const tolerances = meshTolerances(oc, solids, 'export');
   if (!isAscii) {
     const meshes = solids.map(({ shape }) => extractPlacedFaces(oc, shape, tolerances));
     const { vertices, triangles } = joined(meshes);
     if (triangles.length === 0) throw failure();
-    return writeStl(vertices, triangles);
+    const broken = solids.filter(({ shape }, at) => isBrokenSolid(oc, shape, meshes[at]!));
+    return { contents: writeStl(vertices, triangles), brokenSolids: broken.map(({ id }) => id) };
   }
   const { linearTolerance, angularTolerance } = tolerances;
   const whole = makeCompound(
@@ -25,10 +28,11 @@ export function exportStl(
     solids.map(({ shape }) => shape),
   );
   oc.ReplicadMeshExtractor.mesh(whole, linearTolerance, angularTolerance);
-  return withScratchFile(oc, (path) => {
+  const contents = withScratchFile(oc, (path) => {
     if (!oc.StlAPI.Write(whole, path, isAscii)) throw failure();
     return oc.FS.readFile(path);
   });
+  return { contents };
 }
 
 const failure = () => new OfflineEngineError('STL export failed', 'internal_engine');
