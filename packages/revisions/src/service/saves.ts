@@ -60,6 +60,11 @@ function isCutAnswer(fact: EmittedFact): fact is CutAnswer {
   );
 }
 
+/** Reasons that are names, as people read them. */
+const wordsFor: Readonly<Record<string, string>> = {
+  'queue-full': 'Too much waits to be saved at once. Try again in a moment.',
+};
+
 function saveAnswerOf(fact: CutAnswer): SaveAnswer {
   switch (fact.type) {
     case 'revisionMinted':
@@ -69,7 +74,7 @@ function saveAnswerOf(fact: CutAnswer): SaveAnswer {
     case 'casLost':
       return changedFirst;
     case 'cutFailed':
-      return { status: 'failed', reason: fact.reason };
+      return { status: 'failed', reason: wordsFor[fact.reason] ?? fact.reason };
     case 'cutCancelled':
       return { status: 'nothingToSave' };
   }
