@@ -6,7 +6,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createProjectOpener } from './fixtures/open-measured.ts';
+import { createProjectOpener } from './fixtures/open-projects.ts';
 import type { ProjectRevisions } from './service/service.ts';
 
 const [revisionCount = 20_000, chatCount = 100] = process.argv.slice(2).map(Number);

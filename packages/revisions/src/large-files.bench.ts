@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { createProjectOpener } from './fixtures/open-measured.ts';
+import { createProjectOpener } from './fixtures/open-projects.ts';
 
 const [gigabytes = 4, scans = 500] = process.argv.slice(2).map(Number);
 const home = mkdtempSync(join(tmpdir(), 'qiv-bench-large-'));

@@ -11,7 +11,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { RevisionRequest } from './channel/requests.ts';
 import type { RevisionEvent } from './channel/status.ts';
-import { createProjectOpener } from './fixtures/open-measured.ts';
+import { createProjectOpener } from './fixtures/open-projects.ts';
 import { serveRevisions } from './service/channel.ts';
 
 const megabyte = 1024 * 1024;

@@ -17,7 +17,7 @@ import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { captureRevisionTree } from './capture/capture.ts';
 import type { NewRevision } from './contract/port.ts';
 import { ImmutableRevisionTree } from './contract/tree.ts';
-import { createProjectOpener } from './fixtures/open-measured.ts';
+import { createProjectOpener } from './fixtures/open-projects.ts';
 import { createNativeGitRevisionPort } from './git/port.ts';
 import { readHistory, searchHistory } from './history/listings.ts';
 
