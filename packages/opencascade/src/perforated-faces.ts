@@ -1,14 +1,14 @@
 import { weld, type FaceGroup } from '@zorlen/gltf';
+import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
 import earcut, { deviation } from 'earcut';
 import type { TopoDS_Compound, TopoDS_Shape } from 'replicad-opencascadejs';
+import { readPoint } from './booleans/places.ts';
 import { exploreShapes } from './explore-shapes.ts';
 import { hashCodeOf } from './extensions/hash-code.ts';
 import type { Bindings } from './instance.ts';
 
 /** OpenCascade's mesher takes four times as long for twice as many holes of a flat face. Ours is quicker from here on. */
 const LEAST_HOLES = 50;
-
-type Vector = readonly [x: number, y: number, z: number];
 
 /** A flat face that OpenCascade doesn't mesh. */
 interface PerforatedFace {
@@ -80,8 +80,8 @@ function planeOf(oc: Bindings, shape: TopoDS_Shape) {
   using yAxis = plane.YAxis();
   using x = xAxis.Direction();
   using y = yAxis.Direction();
-  const [along, across] = [vectorOf(x), vectorOf(y)];
-  return { origin: vectorOf(location), x: along, y: across, normal: cross(along, across) };
+  const [along, across] = [readPoint(x), readPoint(y)];
+  return { origin: readPoint(location), x: along, y: across, normal: cross(along, across) };
 }
 
 const SAME_PLANE = 1e-3; // millimetres
@@ -92,7 +92,7 @@ function isCoplanar(
   other: Pick<PerforatedFace, 'normal' | 'origin'>,
 ): boolean {
   const isParallel = Math.abs(dot(normal, other.normal)) > 1 - 1e-9;
-  return isParallel && Math.abs(dot(normal, subtract(other.origin, origin))) < SAME_PLANE;
+  return isParallel && Math.abs(dot(normal, other.origin) - dot(normal, origin)) < SAME_PLANE;
 }
 
 export interface FaceTriangles {
@@ -259,8 +259,8 @@ function placeIn(
   point: number,
 ): number[] {
   const at = point * 3;
-  const offset = subtract([vertices[at]!, vertices[at + 1]!, vertices[at + 2]!], origin);
-  return [dot(offset, x), dot(offset, y)];
+  const place: Vector = [vertices[at]!, vertices[at + 1]!, vertices[at + 2]!];
+  return [x, y].map((axis) => dot(place, axis) - dot(origin, axis));
 }
 
 /** Twice the area of a polygon, less than 0 if it runs clockwise. */
@@ -272,20 +272,3 @@ function areaOf(polygon: readonly number[]): number {
   }
   return area;
 }
-
-const vectorOf = (native: { X(): number; Y(): number; Z(): number }): Vector => [
-  native.X(),
-  native.Y(),
-  native.Z(),
-];
-const dot = ([ax, ay, az]: Vector, [bx, by, bz]: Vector) => ax * bx + ay * by + az * bz;
-const subtract = ([ax, ay, az]: Vector, [bx, by, bz]: Vector): Vector => [
-  ax - bx,
-  ay - by,
-  az - bz,
-];
-const cross = ([ax, ay, az]: Vector, [bx, by, bz]: Vector): Vector => [
-  ay * bz - az * by,
-  az * bx - ax * bz,
-  ax * by - ay * bx,
-];

@@ -101,6 +101,6 @@ export function placesAlong(
   });
 }
 
-export function readPoint(point: gp_Pnt): Point {
+export function readPoint(point: Pick<gp_Pnt, 'X' | 'Y' | 'Z'>): Point {
   return [point.X(), point.Y(), point.Z()];
 }

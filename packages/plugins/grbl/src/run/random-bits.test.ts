@@ -27,7 +27,7 @@ const isDone =
 const isBusy = ({ activities: [now] }: MachineSnapshot) =>
   now?.state === 'in-progress' || now?.state === 'needs-person';
 
-test.for(trialSeeds(4, 21, 60))(
+test.for(trialSeeds(19, 21, 92))(
   'no program cuts deeper than it says, or with another bit, unless Qiv has said so (seed %i)',
   async (seed) => {
     const random = createRandom(seed);

@@ -12,6 +12,10 @@ import {
 } from '@zorlen/opencascade';
 import type { AnyShape, Shape3D, Sketch } from 'replicad';
 import { expect, test } from 'vitest';
+import {
+  fillPerforated,
+  setPerforatedApart,
+} from '../../../../opencascade/src/perforated-faces.ts';
 import { loadReplicadLibrary } from '../library/load-library.ts';
 
 const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} });
@@ -115,7 +119,14 @@ function expectMeshOfOpenCascade({ wrapped }: AnyShape): void {
 
 test.for(trialSeeds(1, 2, 3))(
   'a plate full of holes has the mesh that OpenCascade would give it (seed %i)',
-  (seed) => expectMeshOfOpenCascade(plateOf(seed)),
+  (seed) => {
+    const plate = plateOf(seed);
+    expectMeshOfOpenCascade(plate);
+    // Where a filling has a fault, OpenCascade's own mesh is taken, and the comparison would tell nothing.
+    const apart = setPerforatedApart(oc, plate.wrapped)!;
+    using others = apart.others;
+    expect(fillPerforated(apart, meshEachFace(oc, others, tolerances))).toBeDefined();
+  },
 );
 
 test('edges are shown that no other face has, or none at all', () => {
