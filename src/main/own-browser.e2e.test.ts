@@ -1,12 +1,10 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { ownBrowsers } from './fixtures/own-browser.ts';
+import { startWithLink } from './fixtures/start-with-link.ts';
 
 const plate = `
   const { cuboid } = require('@jscad/modeling').primitives;
@@ -18,29 +16,14 @@ test.for(Object.entries(ownBrowsers))(
     if (!start) return skip('npm run test:browsers brings this browser');
     const home = mkdtempSync(join(tmpdir(), 'qiv-own-'));
     writeFileSync(join(home, 'plate.js'), plate);
-    // Without a display, Qiv prints a link.
-    const app = spawn(
-      process.execPath,
-      [join(import.meta.dirname, 'entry.ts'), join(home, 'plate.js')],
-      {
-        env: {
-          PATH: process.env['PATH'],
-          HOME: home,
-          TMPDIR: tmpdir(),
-          QIV_USER_DATA: join(home, 'data'),
-          QIV_SECRETS: 'file',
-        },
-        stdio: ['ignore', 'pipe', 'ignore'],
-      },
-    );
+    const { app, link } = await startWithLink(home, join(home, 'plate.js'));
     onTestFinished(async () => {
       app.kill('SIGKILL');
       await eventually(() => rmSync(home, { recursive: true, force: true }));
     });
-    const [line] = await once(createInterface(app.stdout), 'line');
     const browser = await start();
     onTestFinished(browser.quit);
-    await browser.open(/http\S+/.exec(line)![0]);
+    await browser.open(link);
     const until = (expression: string) =>
       expect.poll(() => browser.inPage(expression).catch(String)).toBe(true);
     const press = (place: string, words: string) =>

@@ -1,13 +1,11 @@
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { eventually } from '@zorlen/core/testing';
 import type { UnsavedFile } from '@zorlen/page-channels';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createHomeFolder, debugPage } from '../../../src/main/fixtures/driven-app.ts';
+import { startWithLink } from '../../../src/main/fixtures/start-with-link.ts';
 import { Scope } from '../scope.ts';
 import { UnsavedTexts } from './unsaved-texts.ts';
 
@@ -32,20 +30,8 @@ test('a tab of the person’s own browser offers what it couldn’t save once th
   const home = createHomeFolder();
   const model = join(home, 'plate.scad');
   writeFileSync(model, 'cube([30, 20, 2]);\r\n');
-  const entry = join(import.meta.dirname, '../../../src/main/entry.ts');
-  const app = spawn(process.execPath, [entry, model], {
-    env: {
-      PATH: process.env['PATH'],
-      HOME: home,
-      TMPDIR: tmpdir(),
-      QIV_USER_DATA: join(home, 'data'),
-      QIV_SECRETS: 'file',
-    },
-    stdio: ['ignore', 'pipe', 'ignore'], // without a display, it prints a link
-    detached: true, // its processes have a group of their own
-  });
+  const { app, link } = await startWithLink(home, model);
   const signalAll = (signal: NodeJS.Signals) => process.kill(-app.pid!, signal);
-  const [line] = await once(createInterface(app.stdout), 'line');
   const profile = join(home, 'own browser');
   const options = [
     '--headless=new',
@@ -55,7 +41,7 @@ test('a tab of the person’s own browser offers what it couldn’t save once th
   ];
   const browser = spawn(
     join(home, 'browser.sh'),
-    [`--user-data-dir=${profile}`, ...options, /http\S+/.exec(line)![0]],
+    [`--user-data-dir=${profile}`, ...options, link],
     { stdio: 'ignore' },
   );
   onTestFinished(async () => {

@@ -11,6 +11,7 @@ import { closeBrowser, launchBrowser, windowArguments } from './browser/launch-b
 import type { RunningBrowser } from './browser/launch-browser.ts';
 import type { Shell, ShellWindow } from './contract.ts';
 import { playPage } from './fixtures/play-page.ts';
+import { runInPage } from './fixtures/run-in-page.ts';
 import { utilityEntry } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
 import { platform } from './system/platform.ts';
@@ -64,7 +65,7 @@ test('whoever takes the port of a program that has ended gets neither its tab no
   await tab.until(`${dialog}.querySelectorAll('button').length === 2`);
   assert.equal(await tab.run(`document.title`), 'Ours');
   assert.equal(await tab.run(`localStorage.length`), 0);
-  assert.match(await tab.run(`import('/thief.js').catch(String)`), /Failed to fetch/);
+  assert.match(String(await tab.run(`import('/thief.js').catch(String)`)), /Failed to fetch/);
   await tab.run(`${dialog}.querySelector('[title="/parts/lid.scad"]').click()`);
   assert.deepEqual(await tab.run(`Array.from(unsaved)`), ['/parts/base.scad']);
 
@@ -152,16 +153,7 @@ async function takePort(port: number): Promise<Server> {
 async function openTab(pipe: BrowserPipe, url: string) {
   const { targetId } = await pipe.browser.send('Target.createTarget', { url });
   const session = await pipe.attach(targetId);
-  const run = async (expression: string) => {
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception.description);
-    return result.value;
-  };
+  const run = (expression: string) => runInPage(session, expression);
   const until = (expression: string) =>
     eventually(async () => assert.equal(await run(expression), true));
   return { run, until };

@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { WindowEvents } from '../contract.ts';
+import { runInPage } from '../fixtures/run-in-page.ts';
 import { PageChannels } from '../pages/page-channels.ts';
 import { PageServer } from '../pages/page-server.ts';
 import { PortRegistry } from '../ports/registry.ts';
@@ -222,14 +223,4 @@ function apiOrigin(): string {
   return `http://127.0.0.1:${(api.address() as AddressInfo).port}`;
 }
 
-/** Runs code in the page as if the person had caused it. */
-async function run(expression: string): Promise<unknown> {
-  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-    expression,
-    awaitPromise: true,
-    returnByValue: true,
-    userGesture: true,
-  });
-  if (exceptionDetails) throw new Error(exceptionDetails.exception.description);
-  return result.value;
-}
+const run = (expression: string) => runInPage(session, expression);
