@@ -31,7 +31,7 @@ await app.inPage(await pageScript());
 await measureHosts();
 await measureFiles();
 
-await app.click('.files button'); // copies the example there
+await app.click('.project-files button'); // copies the example there
 await app.until(`document.querySelector('#files .model')`);
 await measureSaves('a small project', join(smallProject, 'bracket.jscad.ts'));
 fillLargeProject();

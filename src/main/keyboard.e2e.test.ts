@@ -21,7 +21,7 @@ const panels =
   'Files Parameters History Branches Backup Decisions Chat Terminal Machines Web'.split(' ');
 
 const dialogs = [
-  ['.files', 'New file …'],
+  ['.project-files', 'New file …'],
   ['.bar', 'Computed results …'],
 ] as const;
 

@@ -55,7 +55,7 @@ export function Panel({ workspace }: PanelProps) {
   const openMenu = (event: MouseEvent, row?: FileRow) =>
     showContextMenu(event, menuOfFile(workspace, row));
   return (
-    <div class="files">
+    <div class="project-files">
       {files.rows.value && (
         <div class="more">
           {rows.every(({ path }) => path === projectIdentityPath) && (
