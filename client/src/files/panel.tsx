@@ -22,10 +22,11 @@ export function Panel({ workspace }: PanelProps) {
   const isFocusDue = useRef(false);
   const { value: rows = [] } = files.rows;
   const { value: focused } = files.focused;
-  const focusedIndex = Math.max(
-    0,
-    rows.findIndex(({ path }) => path === focused),
-  );
+  /** Negative for a file that was deleted, or that has yet to come into the list. */
+  const foundIndex = rows.findIndex(({ path }) => path === focused);
+  const lastIndex = useRef(0);
+  if (foundIndex >= 0) lastIndex.current = foundIndex;
+  const focusedIndex = Math.max(0, Math.min(lastIndex.current, rows.length - 1));
 
   useEffect(() => {
     const place = list.current!;
@@ -38,12 +39,13 @@ export function Panel({ workspace }: PanelProps) {
     return () => observer.disconnect();
   }, [height, top]);
   useLayoutEffect(() => {
+    if (foundIndex < 0) return;
     const place = list.current!;
-    const rowTop = focusedIndex * ROW_PIXELS;
+    const rowTop = foundIndex * ROW_PIXELS;
     const lowest = rowTop + ROW_PIXELS - place.clientHeight;
     if (place.scrollTop > rowTop) place.scrollTop = rowTop;
     else if (place.scrollTop < lowest) place.scrollTop = lowest;
-  }, [focusedIndex, focused]);
+  }, [foundIndex, focused]);
   useLayoutEffect(() => {
     if (!isFocusDue.current) return;
     isFocusDue.current = false;
