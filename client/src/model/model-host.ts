@@ -1,4 +1,5 @@
 import { isEqual, type JsonObject } from '@zorlen/core';
+import { readGlbChunks } from '@zorlen/gltf/topology';
 import type { ExportFile, TranscodeResult } from '@zorlen/runtime';
 import {
   utilityRuntimeClient,
@@ -223,8 +224,10 @@ export class ModelHost {
       look.hasFailed = !rendered.success;
       if (rendered.success) {
         this.hasShown = true;
-        noteFirstPicture();
+        noteFirstPicture(); // also of an empty one, for which nobody has to wait any longer
         const shown = { picture, content: rendered.artifact.content as Uint8Array | string };
+        look.hasFailed = isEmptyByFault(shown.content, rendered.issues);
+        if (look.hasFailed) return this.#tellResult();
         look.shown.value = shown;
         const { sourceRevision: sources, transient } = rendered;
         const isFirst = isSamePicture(picture, this.#pictures[0]);
@@ -277,4 +280,16 @@ export class ModelHost {
     const hasFailed = looks.some((look) => look.hasFailed);
     this.#listener.onState({ name: hasFailed ? 'faulty' : 'current', issues });
   }
+}
+
+/**
+ * Whether an error has left nothing of the model, as an unfinished line does in OpenSCAD. What is empty on purpose comes
+ * without one.
+ */
+function isEmptyByFault(content: Uint8Array | string, issues: readonly KernelIssue[]): boolean {
+  if (typeof content === 'string' || !issues.some(({ severity }) => severity === 'error')) {
+    return false;
+  }
+  const { meshes = [] } = (readGlbChunks(content)?.json ?? {}) as { meshes?: readonly unknown[] };
+  return meshes.length === 0;
 }

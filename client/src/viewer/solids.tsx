@@ -75,8 +75,8 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
     requestAnimationFrame(endSplash); // with the frame that shows the model
     solids.value = model;
     view.canvas.ariaLabel = describeParts(model);
+    status.notePicture(!model.isEmpty);
     if (model.isEmpty) status.say('The model has no shapes.');
-    else status.notePicture();
   };
   const clear = () => {
     view.clear();

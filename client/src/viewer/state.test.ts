@@ -113,6 +113,8 @@ test('the status tells what the picture can’t, and once', () => {
   restarts.value = 1;
   expect(textAfter(current())).toBe('The model stopped unexpectedly and was built again.');
   expect(textAfter(current())).toBe('');
+  status.notePicture(false); // the person has emptied the file
+  expect(textAfter(faulty)).toBe('The model has a problem.');
 
   status.say('Saved box.stl.');
   textAfter({ name: 'building' });

@@ -46,9 +46,9 @@ export class Status {
     this.ofOthers.value = { message: '' };
   }
 
-  /** Notes that there is a picture, which stays when the model can't be built any more. */
-  notePicture(): void {
-    this.#hasPicture = true;
+  /** Notes whether the picture has shapes. They stay when the model can't be built any more. */
+  notePicture(hasShapes = true): void {
+    this.#hasPicture = hasShapes;
   }
 
   /** Notes that the kernel host was restarted, which is told once the model is there again. */
