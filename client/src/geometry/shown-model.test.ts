@@ -1,8 +1,15 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { exactBoundsExtras, TRIANGLES, writeGlb } from '@zorlen/gltf';
-import { Matrix4, Vector3 } from 'three';
+import {
+  cadMaterialDefaults,
+  createSurfaceMaterial,
+  exactBoundsExtras,
+  TRIANGLES,
+  writeGlb,
+  type LinearColor,
+} from '@zorlen/gltf';
+import { Color, Matrix4, Vector3, type MeshStandardMaterial } from 'three';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ShownModel } from './shown-model.ts';
 
@@ -70,4 +77,25 @@ test('a part that is turned is as large as it lies there, not as a box around it
   model.pose(new Map([[part!.id, new Matrix4().makeRotationZ(Math.PI / 4)]]));
   const millimetres = model.boundsOf(part!).getSize(new Vector3()).multiplyScalar(1000);
   expect(millimetres.x).toBeCloseTo(20, 2);
+});
+
+test('surfaces without a colour are darker than the ground, and others keep theirs', async () => {
+  vi.stubGlobal('ProgressEvent', Event);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const positions = Float32Array.of(0, 0, 0, 0.04, 0, 0, 0, 0.03, 0);
+  const surface = (color?: LinearColor, colors?: Float32Array) => ({
+    mode: TRIANGLES,
+    positions,
+    material: createSurfaceMaterial({ color, isClosed: true }),
+    ...(colors && { colors }),
+  });
+  const [plain] = cadMaterialDefaults.baseColorFactor;
+  const corners = Float32Array.of(plain, plain, plain, 1, 0, 0, plain, 0, plain);
+  const primitives = [surface(), surface([1, 0, 0, 1]), surface([1, 1, 1, 1], corners)];
+  const { drawnSurfaces } = await ShownModel.load(writeGlb({ nodes: [{ name: 'A', primitives }] }));
+  const colors = drawnSurfaces.map(({ material }) => (material as MeshStandardMaterial).color);
+  expect(colors.map((color) => color.getHexString())).toEqual(['949aa1', 'ff0000', 'ffffff']);
+  const ofCorners = drawnSurfaces[2]!.geometry.getAttribute('color');
+  const shown = [0, 1, 2].map((at) => new Color().fromBufferAttribute(ofCorners, at));
+  expect(shown.map((color) => color.getHexString())).toEqual(['949aa1', 'ff0000', 'da00da']);
 });

@@ -44,8 +44,11 @@ export interface Display {
 
 const loader = new GLTFLoader(withinFile());
 
-/** What has no colour of its own. Lines in this grey could hardly be seen. */
+/** What has no colour of its own. Lit, this grey is nearly as white as the ground of the light view. */
 const plainGrey = new Color(0.7, 0.7, 0.7);
+
+/** Stands out from both grounds. With more blue, plain parts look painted, and like the chosen one. */
+const plainSurface = new Color('#949aa1');
 
 const clay = new MeshStandardMaterial({
   color: '#cfc8bd',
@@ -262,6 +265,7 @@ function placedPositionsOf({ geometry, matrixWorld }: Mesh | Line): Float32Array
 
 function prepareMaterial(shape: Mesh | Line, material: Material): void {
   if (shape instanceof Mesh) {
+    darkenPlainSurface(shape, material as MeshStandardMaterial);
     // Faces move back a little, or they would hide half of each edge.
     Object.assign(material, { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 });
     return;
@@ -269,6 +273,25 @@ function prepareMaterial(shape: Mesh | Line, material: Material): void {
   const { color } = material as LineBasicMaterial;
   if (color.equals(plainGrey)) color.multiplyScalar(0.25);
   material.onBeforeCompile = writeOwnDepth;
+}
+
+function darkenPlainSurface(
+  { geometry }: Mesh,
+  { color, map, vertexColors }: MeshStandardMaterial,
+): void {
+  if (map) return;
+  if (!vertexColors) {
+    if (color.equals(plainGrey)) color.copy(plainSurface);
+    return;
+  }
+  // Where some faces have colours, the others have the grey at their corners.
+  const corners = geometry.getAttribute('color');
+  const grey = Math.fround(plainGrey.r);
+  for (let at = 0; at < corners.count; at += 1) {
+    const isPlain =
+      corners.getX(at) === grey && corners.getY(at) === grey && corners.getZ(at) === grey;
+    if (isPlain) corners.setXYZ(at, ...plainSurface.toArray());
+  }
 }
 
 /**
