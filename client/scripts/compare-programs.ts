@@ -1,5 +1,5 @@
 // Reads each machine program of a folder as its picture does, and holds it against somebody else:
-//   RS274=/usr/bin/rs274 node client/scripts/compare-programs.ts FOLDER …
+//   RS274=/usr/bin/rs274 npx node client/scripts/compare-programs.ts FOLDER …
 // For milling that is LinuxCNC's interpreter, of Debian's "linuxcnc-uspace", which also brings examples: bounds and way of
 // all cuts. For prints it is what their slicer has written into the file: time and filament. What the router and the
 // Carvera refuse is listed, too. `slice-with-profiles.ts` beside this file makes programs for many printers.

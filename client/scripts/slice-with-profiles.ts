@@ -1,5 +1,5 @@
 // Slices a model for many printers, so that there are programs with the start commands that printers really get:
-//   node client/scripts/slice-with-profiles.ts prusa-slicer /usr/share/PrusaSlicer/profiles part.stl FOLDER
+//   npx node client/scripts/slice-with-profiles.ts prusa-slicer /usr/share/PrusaSlicer/profiles part.stl FOLDER
 // Debian's "prusa-slicer" brings the profiles, and small models in "shapes" beside them. `compare-programs.ts` reads FOLDER.
 import { execFile } from 'node:child_process';
 import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -33,6 +33,7 @@ for (const vendor of globSync('*.ini', { cwd: profiles }).toSorted()) {
     jobs.push({ name: `${vendor} ${name.slice(8)}`.replaceAll(/[^\w.]+/g, '-'), config });
   }
 }
+if (jobs.length === 0) throw new Error(`No profiles of printers lie in "${profiles}".`);
 await Promise.all(Array.from({ length: AT_ONCE }, sliceNext));
 
 async function sliceNext(): Promise<void> {

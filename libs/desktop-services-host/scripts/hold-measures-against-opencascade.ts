@@ -1,5 +1,5 @@
 // Measures random solids as geometric tests do, in each language, and holds the numbers against OpenCascade's own:
-//   node libs/desktop-services-host/scripts/hold-measures-against-opencascade.ts [first seed] [how many] [LANGUAGE …]
+//   npx node libs/desktop-services-host/scripts/hold-measures-against-opencascade.ts [first seed] [how many] [LANGUAGE …]
 // It names each true claim that fails and each false one that passes. OpenCascade comes from Python's index into a
 // temporary folder, or from the Python that the variable JUDGE names.
 import { execFileSync } from 'node:child_process';

@@ -1,4 +1,4 @@
-// node libs/model-server/src/program.ts [PORT]
+// npx node libs/model-server/src/program.ts [PORT]
 
 import { startModelServer } from './model-server.ts';
 import { thickerPlate } from './rules/thicker-plate.ts';

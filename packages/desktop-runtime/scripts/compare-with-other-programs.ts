@@ -1,6 +1,6 @@
 // Opens each model file of a folder as the desktop does, and holds its size, volume, names and colours against what other
 // programs read in it:
-//   node packages/desktop-runtime/scripts/compare-with-other-programs.ts FOLDER …
+//   npx node packages/desktop-runtime/scripts/compare-with-other-programs.ts FOLDER …
 // It names what differs, what is refused and what takes long. The others are trimesh, lib3mf and OpenCascade, which come
 // from Python's index into a temporary folder, or from the Python that the variable JUDGE names.
 import { execFileSync, spawnSync } from 'node:child_process';

@@ -1,5 +1,5 @@
 // Renders models with OpenSCAD and with our engine, each in a process of its own, and tells where they differ:
-//   node packages/openscad/scripts/compare-with-openscad.ts [--random | MODEL.scad | FOLDER …]
+//   npx node packages/openscad/scripts/compare-with-openscad.ts [--random | MODEL.scad | FOLDER …]
 // Without names it takes the examples of Debian's "openscad" and a plate with 200 rounded holes. Of a folder it takes all
 // models, or a library's own tests if there are any (`tests/*.scadtest`), which tell themselves what has to come out.
 // With --random it makes up short models (`SEEDS=1-1000` tells which), in two minutes some 480. OpenSCAD comes from the

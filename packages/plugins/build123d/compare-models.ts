@@ -1,4 +1,4 @@
-// node compare-models.ts FOLDER [PATH...]: builds the models of a folder, such as somebody's published ones, and tells where
+// npx node compare-models.ts FOLDER [PATH...]: builds the models of a folder, such as somebody's published ones, and tells where
 // they aren't what plain Python makes of them.
 import { readdirSync } from 'node:fs';
 import { resolve } from 'node:path';

@@ -1,4 +1,4 @@
-// node make-deployment.ts FOLDER: makes what the kernel is prepared from, for those who deliver Qiv to computers like this
+// npx node make-deployment.ts FOLDER: makes what the kernel is prepared from, for those who deliver Qiv to computers like this
 // one. The folder is named "build123d" and lies in that of QIV_NATIVE_PACKAGES.
 import { make } from './src/make-deployment.ts';
 

@@ -1,7 +1,7 @@
 // Makes the footprints and the part models of this folder from KiCad's own libraries. On Debian, with room for 6 GB:
 //   apt-get download kicad-footprints kicad-packages3d
 //   for package in kicad-*.deb; do dpkg-deb --extract $package /tmp/kicad; done
-//   node packages/plugins/tscircuit/kicad/make-pack.ts /tmp/kicad/usr/share/kicad
+//   npx node packages/plugins/tscircuit/kicad/make-pack.ts /tmp/kicad/usr/share/kicad
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
