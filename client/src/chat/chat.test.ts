@@ -292,10 +292,14 @@ test.each([
   if (isFull) expect(engine.turns).toHaveLength(1);
 });
 
+const skipped = { skipped: true };
+
 test.each([
-  ['the answer to one question', ['How thick?'], { text: 'As before' }, []],
-  ['more than one', ['How thick?', 'How wide?'], { skipped: true }, ['As before']],
-])('words are heard while the agent asks: %s', async (_, texts, given, after) => {
+  ['the answer to one question', [], [{ text: 'As before' }], []],
+  ['beside more than one', [], [skipped, skipped], ['As before']],
+  ['beside a chosen answer', [{ choice: 'Red' }], [{ choice: 'Red' }], ['As before']],
+  ['beside one of two answers', [{ choice: 'Red' }], [{ choice: 'Red' }, skipped], ['As before']],
+])('words are heard while the agent asks: %s', async (_, filledIn, given, after) => {
   const { chat, questions, turn, is, said } = await openChat();
   await chat.say('Thicker.', model);
   const { commit, chat: log } = await turn(0);
@@ -305,14 +309,22 @@ test.each([
   await log.append([{ type: 'message.appended', message }]);
   await is('working');
   await eventually(() => expect(chat.activity.value).toBe('waits'));
-  const asked = texts.map((question, index) => ({ id: `q${index}`, question, options: [] }));
+  const options = [{ label: 'Red' }];
+  const asked = given.map((_, index) => ({ id: `q${index}`, question: 'Which?', options }));
   await recordAsk(questions, 'c1', { id: 'ask', questions: asked });
+  for (const [index, answer] of filledIn.entries()) chat.fillIn('ask', `q${index}`, answer);
 
   expect(await chat.say('As before', model)).toBeUndefined();
   const { asks } = await readQuestions(questions, 'c1');
-  const answers = Object.fromEntries(asked.map(({ id }) => [id, given]));
+  const answers = Object.fromEntries(given.map((answer, index) => [`q${index}`, answer]));
   expect(asks).toMatchObject([{ id: 'ask', answers: { questions: answers } }]);
   await eventually(() => expect(said()).toEqual(['Thicker.', 'toolCall', ...after]));
+
+  const of = { toolCallId: 'ask', toolName: 'ask_questions' };
+  const result = { id: 'r', role: 'tool-output', ...of, content: {} } as const;
+  await log.append([{ type: 'message.appended', message: result }]);
+  await eventually(() => expect(chat.results.value.has('ask')).toBe(true));
+  expect(chat.filledIn.value.size).toBe(0);
 });
 
 test('tells why a run doesn’t start', async () => {

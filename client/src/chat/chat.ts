@@ -27,7 +27,7 @@ import {
   type ToolOutputMessage,
 } from '@zorlen/agent-host/contract';
 import { toolNames } from '@zorlen/chat/contract';
-import type { Ask, QuestionsStore } from '@zorlen/chat/questions';
+import type { Answer, Ask, QuestionsStore } from '@zorlen/chat/questions';
 import { codeOf, randomUuid, type JsonValue } from '@zorlen/core';
 import type { AgentChannel } from '../project/agent-channel.ts';
 import { followService } from '../project/follow-service.ts';
@@ -36,7 +36,7 @@ import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
 import { wordsOfDelay } from './failure-words.ts';
 import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
-import { answerInWords, leaveOpen, openAsks } from './open-questions.ts';
+import { answerInWords, giveAnswers, openAsks, type FilledIn } from './open-questions.ts';
 import { isWholeAnswer, Transcript, type Decisions, type Entry } from './transcript.ts';
 
 /** Who answers: a model of Qiv's own agent, or an agent of another maker. */
@@ -94,6 +94,7 @@ export class Chat {
   readonly approvals: ReadonlySignal<readonly AskedApproval[]>;
   /** Whether the agent has asked questions, and waits for the answers. */
   readonly isAsking: ReadonlySignal<boolean>;
+  readonly filledIn = signal<FilledIn>(new Map());
   /** Undefined when nothing goes on. */
   readonly activity: ReadonlySignal<ChatActivity | undefined>;
   /** Why the agent doesn't begin yet. */
@@ -181,7 +182,11 @@ export class Chat {
     let asks: readonly Ask[] = [];
     if (this.isAsking.value && this.#questions) {
       asks = await this.#openAsks(this.#questions);
-      if (await answerInWords(this.#questions, this.id, asks, text)) return undefined;
+      // Words beside a chosen answer may take it back, or ask what it means.
+      const isFilledIn = asks.some(({ id }) => this.filledIn.value.has(id));
+      if (!isFilledIn && (await answerInWords(this.#questions, this.id, asks, text))) {
+        return undefined;
+      }
     }
     if (run.name === 'working' && this.isOutside.value) {
       return asks.length > 0
@@ -192,9 +197,10 @@ export class Chat {
     if (run.name === 'paused') await this.stop();
     if (run.name !== 'working') return problemOf(await start());
     const steering = this.#steer(run.runId, text);
-    // It reads the words right after it has heard that its questions stay open.
+    // It reads the words right after the answers that are there.
     if (asks.length > 0) {
-      await leaveOpen(this.#questions!, this.id, asks).catch(() => undefined); // they stand there still
+      const giving = giveAnswers(this.#questions!, this.id, asks, this.filledIn.value);
+      await giving.catch(() => undefined); // they stand there still
     }
     const answer = await steering;
     if (answer.status !== 'refused') return undefined;
@@ -253,6 +259,16 @@ export class Chat {
     if (goesOn) this.#resumed.value = undefined;
     // Another window may have been quicker, and its answer counts.
     return answer.code === 'INTERRUPT_NOT_PENDING' ? undefined : problemOf(answer);
+  }
+
+  /** Keeps what stands in the form for a question, if anything does. */
+  fillIn(askId: string, questionId: string, answer: Answer | undefined): void {
+    const filledIn = new Map(this.filledIn.value);
+    const { [questionId]: _, ...others } = filledIn.get(askId) ?? {};
+    if (answer) filledIn.set(askId, { ...others, [questionId]: answer });
+    else if (Object.keys(others).length > 0) filledIn.set(askId, others);
+    else filledIn.delete(askId);
+    this.filledIn.value = filledIn;
   }
 
   #asksQuestions(): boolean {
@@ -419,6 +435,8 @@ export class Chat {
         (words) => !entries.some(({ id }) => id === words.id),
       );
       this.results.value = new Map(results);
+      const isOpen = ([askId]: readonly [string, unknown]) => !results.has(askId);
+      this.filledIn.value = new Map(this.filledIn.value.entries().filter(isOpen));
       this.decisions.value = new Map(decisions);
       this.agentId.value =
         currentRunId === undefined ? undefined : this.#transcript.agentOf(currentRunId);

@@ -1,6 +1,9 @@
-import type { Ask, QuestionsStore } from '@zorlen/chat/questions';
+import type { Answers, Ask, QuestionsStore } from '@zorlen/chat/questions';
 import { isNotFoundError } from '@zorlen/core';
 import type { Project } from '../project/project.ts';
+
+/** What stands in the forms for an agent's questions, by the ids of the asks. The agent has yet to get it. */
+export type FilledIn = ReadonlyMap<string, Answers['questions']>;
 
 /** The files of a project, as those who ask and those who answer use them. */
 export function questionsStoreOf(project: Project): QuestionsStore {
@@ -43,18 +46,17 @@ export async function answerInWords(
   return true;
 }
 
-/** Lets the agent go on without answers. */
-export async function leaveOpen(
+/** Gives the agent the answers that are there, and lets it go on without the others. */
+export async function giveAnswers(
   store: QuestionsStore,
   chatId: string,
   asks: readonly Ask[],
+  filledIn: FilledIn,
 ): Promise<void> {
   const { answerAsk } = await import('@zorlen/chat/questions');
   for (const { id: askId, questions } of asks) {
-    await answerAsk(store, { chatId, askId, answers: { questions: skipped(questions) } });
+    const skipped = questions.map(({ id }) => [id, { skipped: true }] as const);
+    const answers = { questions: { ...Object.fromEntries(skipped), ...filledIn.get(askId) } };
+    await answerAsk(store, { chatId, askId, answers });
   }
-}
-
-export function skipped(questions: Ask['questions']) {
-  return Object.fromEntries(questions.map(({ id }) => [id, { skipped: true } as const]));
 }

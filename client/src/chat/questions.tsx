@@ -6,7 +6,7 @@ import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import { AskCard } from './ask-card.tsx';
 import type { Chat } from './chat.ts';
-import { openAsks, questionsStoreOf, skipped } from './open-questions.ts';
+import { giveAnswers, openAsks, questionsStoreOf } from './open-questions.ts';
 
 interface QuestionsProps {
   readonly chat: Chat;
@@ -33,21 +33,18 @@ export function Questions({ chat, project }: QuestionsProps) {
 }
 
 function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask }) {
-  const answers = useSignal<Readonly<Record<string, Answer>>>({});
+  const answers = chat.filledIn.value.get(ask.id);
   const problem = useSignal('');
   const isSending = useSignal(false);
   const send = async (declined: boolean) => {
     isSending.value = true;
     try {
-      const { answerAsk } = await import('@zorlen/chat/questions');
-      const given = declined
-        ? { questions: {}, declined }
-        : { questions: { ...skipped(ask.questions), ...answers.value } };
-      await answerAsk(questionsStoreOf(project), {
-        chatId: chat.id,
-        askId: ask.id,
-        answers: given,
-      });
+      const store = questionsStoreOf(project);
+      if (declined) {
+        const { answerAsk } = await import('@zorlen/chat/questions');
+        const none = { questions: {}, declined };
+        await answerAsk(store, { chatId: chat.id, askId: ask.id, answers: none });
+      } else await giveAnswers(store, chat.id, [ask], chat.filledIn.value);
     } catch (error) {
       problem.value = reasonOf(error);
       isSending.value = false;
@@ -69,11 +66,8 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
           <QuestionField
             key={question.id}
             question={question}
-            answer={answers.value[question.id]}
-            onAnswer={(answer) => {
-              const { [question.id]: _, ...others } = answers.value;
-              answers.value = answer ? { ...others, [question.id]: answer } : others;
-            }}
+            answer={answers?.[question.id]}
+            onAnswer={(answer) => chat.fillIn(ask.id, question.id, answer)}
           />
         ))}
         <p class="problem" role="alert">
@@ -83,11 +77,7 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
           <button type="button" disabled={isSending.value} onClick={() => void send(true)}>
             Don’t answer
           </button>
-          <button
-            type="submit"
-            class="main"
-            disabled={isSending.value || Object.keys(answers.value).length === 0}
-          >
+          <button type="submit" class="main" disabled={isSending.value || !answers}>
             Answer
           </button>
         </footer>
