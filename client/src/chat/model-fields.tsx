@@ -22,32 +22,36 @@ interface Offer {
   readonly known: readonly OfferedModel[];
 }
 
-/** The model with what is known of it. */
-export function modelNamed(modelId: string, { models, known }: Offer): ChosenModel {
-  const facts = findModel([...models, ...known], modelId.trim());
-  const { contextWindow, maxTokens, input } = completeLimits(facts ?? {});
-  return { modelId, contextWindow, maxTokens, seesPictures: input.includes('image') };
-}
-
-/** The model as it was saved. */
-export function savedModel(saved: ModelSelection, offer: Offer): ChosenModel {
-  const named = modelNamed(saved.modelId, offer);
-  const { contextWindow = named.contextWindow, maxTokens = named.maxTokens, reasoning } = saved;
-  const seesPictures = saved.input?.includes('image') ?? named.seesPictures;
-  return { ...named, contextWindow, maxTokens, seesPictures, reasoning };
+/** The model as the person has saved it, or else with what is known of it. */
+export function modelNamed(
+  modelId: string,
+  { models, known }: Offer,
+  saved: readonly ModelSelection[],
+): ChosenModel {
+  const limits = completeLimits(findModel([...models, ...known], modelId.trim()) ?? {});
+  const stored = saved.find((one) => one.modelId === modelId);
+  return {
+    modelId,
+    contextWindow: stored?.contextWindow ?? limits.contextWindow,
+    maxTokens: stored?.maxTokens ?? limits.maxTokens,
+    seesPictures: (stored?.input ?? limits.input).includes('image'),
+    reasoning: stored?.reasoning,
+  };
 }
 
 interface ModelFieldsProps {
   readonly offer: Offer;
+  /** What the person has saved for this provider. */
+  readonly saved: readonly ModelSelection[];
   readonly model: ChosenModel;
   readonly onChange: (model: ChosenModel) => void;
 }
 
 /** Not every provider lists all that it has, so a name can also be typed. */
-export function ModelFields({ offer, model, onChange }: ModelFieldsProps) {
+export function ModelFields({ offer, saved, model, onChange }: ModelFieldsProps) {
   const { models } = offer;
   const [isTyped, setTyped] = useState(models.length === 0);
-  const choose = (modelId: string) => onChange(modelNamed(modelId, offer));
+  const choose = (modelId: string) => onChange(modelNamed(modelId, offer, saved));
   const thought = thoughtOf(model) ?? '';
   return (
     <>

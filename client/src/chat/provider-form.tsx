@@ -2,7 +2,7 @@ import { leastContextWindow } from '@zorlen/agent-host/contract';
 import type { FoundModels, ProviderProblem, ProviderSetup } from '@zorlen/page-channels';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { reasonOf } from '../reason-of.ts';
-import { ModelFields, modelNamed, savedModel, type ChosenModel } from './model-fields.tsx';
+import { ModelFields, modelNamed, type ChosenModel } from './model-fields.tsx';
 import { nameOfModel, type Models } from './models.ts';
 
 /** The kinds of providers, by the form of requests that each takes. */
@@ -57,6 +57,11 @@ function Form({
   const attempt = useRef(0);
   const provider = { providerKind: kind, address, ...(key.trim() && { key: key.trim() }) };
 
+  const { value: before } = models.chosen;
+  /** The chosen one comes first, as a model may be saved more than once, to have it think more or less. */
+  const saved = [before ?? [], models.list.value?.models ?? []]
+    .flat()
+    .filter(({ providerKind: itsKind }) => itsKind === kind && address === setup.address);
   const isTyped = !['', setup.address, ...Object.values(usualAddresses)].includes(address);
 
   /** What was found belongs to the provider as it was. */
@@ -71,11 +76,9 @@ function Form({
     if (asked !== attempt.current) return undefined;
     if ('problem' in answer) return answer.problem;
     setFound(answer);
-    const { value: before } = models.chosen;
     const isListed = answer.models.some(({ modelId }) => modelId === before?.modelId);
-    const isSaved = isListed && before!.providerKind === kind && address === setup.address;
     const first = isListed ? before!.modelId : (answer.models[0]?.modelId ?? '');
-    setModel(isSaved ? savedModel(before!, answer) : modelNamed(first, answer));
+    setModel(modelNamed(first, answer, saved));
     return undefined;
   };
   const save = async () => {
@@ -183,7 +186,9 @@ function Form({
         </label>
       )}
       {told('key')}
-      {found && model && <ModelFields offer={found} model={model} onChange={setModel} />}
+      {found && model && (
+        <ModelFields offer={found} saved={saved} model={model} onChange={setModel} />
+      )}
       {told('model')}
       <p class="buttons">
         <button type="submit" class="main" disabled={isBusy}>
