@@ -314,6 +314,8 @@ test.each([
   await recordAsk(questions, 'c1', { id: 'ask', questions: asked });
   for (const [index, answer] of filledIn.entries()) chat.fillIn('ask', `q${index}`, answer);
 
+  const photo = { id: 'a', name: 'a.png', file: new File([], 'a.png') };
+  expect(await chat.say('As here', model, [photo])).toContain('stop it first');
   expect(await chat.say('As before', model)).toBeUndefined();
   const { asks } = await readQuestions(questions, 'c1');
   const answers = Object.fromEntries(given.map((answer, index) => [`q${index}`, answer]));
@@ -343,7 +345,9 @@ test('files go with the words, and one that can’t be taken gives both back', a
     file: new File([content], name),
   });
   const refused = await chat.say('Look', model, [file('notes.txt', 'Hello')]);
-  expect(refused).toBe('The agent can’t take notes.txt. The file is not an image or a PDF.');
+  expect(refused).toBe(
+    'The agent can’t take notes.txt. The file is not an image or a PDF. Bring it into the project by “Import …”.',
+  );
   expect(chat.waitingWords.value).toEqual([]);
 
   expect(await chat.say('Look', model, [file('a.pdf', '%PDF-1.7')])).toBeUndefined();

@@ -177,7 +177,10 @@ export class Chat {
     const large = files.find(isTooLarge);
     if (large) return `${large.name} is larger than ${maxUploadBytes / 2 ** 20} MB.`;
     if (run.name === 'working' && files.length > 0) {
-      return 'The agent takes files only between its turns. Wait until it is done, or stop it.';
+      const wayOut = this.isAsking.value
+        ? 'It waits for your answer now, so stop it first.'
+        : 'Wait until it is done, or stop it.';
+      return `The agent takes files only between its turns. ${wayOut}`;
     }
     let asks: readonly Ask[] = [];
     if (this.isAsking.value && this.#questions) {
@@ -527,5 +530,9 @@ function attemptOf(ledger: ChatLedger): string {
 
 /** Why a command had no effect. */
 function problemOf({ status, message }: CommandAnswer): string | undefined {
-  return status === 'refused' ? reasonOf(message) : undefined;
+  if (status !== 'refused') return undefined;
+  const reason = reasonOf(message);
+  // The agent reads other files in the project.
+  const isOtherFile = reason.endsWith('The file is not an image or a PDF.');
+  return isOtherFile ? `${reason} Bring it into the project by “Import …”.` : reason;
 }

@@ -58,7 +58,10 @@ export function Composer({ state, history }: ComposerProps) {
     >
       <GivenFiles
         files={files}
-        onRemove={(id) => (state.files.value = files.filter((one) => one.id !== id))}
+        onRemove={(id) => {
+          state.files.value = files.filter((one) => one.id !== id);
+          state.problem.value = undefined;
+        }}
       />
       {files.some(isPicture) && model?.input && !model.input.includes('image') && !agent && (
         <p class="unseen" role="status">
@@ -82,7 +85,10 @@ export function Composer({ state, history }: ComposerProps) {
                 : 'Tell the agent while it works'
         }
         value={draft}
-        onInput={({ currentTarget }) => (state.draft.value = currentTarget.value)}
+        onInput={({ currentTarget }) => {
+          state.draft.value = currentTarget.value;
+          state.problem.value = undefined;
+        }}
         onPaste={(event) => {
           if (give(event.clipboardData?.files)) event.preventDefault();
         }}

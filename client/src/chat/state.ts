@@ -126,6 +126,7 @@ export class ChatState {
   }
 
   async stop(): Promise<void> {
+    this.problem.value = undefined;
     this.problem.value = (await this.chat.value?.stop()) ?? this.problem.value;
   }
 
