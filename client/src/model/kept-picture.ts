@@ -30,22 +30,23 @@ const key = 'last';
 export class KeptPicture {
   readonly #project: Project;
   readonly #database = openDatabase(name, name);
-  /** What the last start has left, unless something has changed since. */
-  readonly #left: Promise<KeptRecord | undefined>;
+  /** What was built last. At first, the last start has left it, unless something has changed since. */
+  #latest: Promise<Pick<KeptRecord, 'shown' | 'sources'> | undefined>;
   #pause: ReturnType<typeof setTimeout> | undefined;
 
   constructor(project: Project) {
     this.#project = project;
-    this.#left = this.#readCurrent().catch(() => undefined); // the model is built in any case
+    this.#latest = this.#readCurrent().catch(() => undefined); // the model is built in any case
   }
 
   async of(path: string): Promise<ShownPicture | undefined> {
-    const left = await this.#left;
-    return left?.sources.entry === path ? { ...left.shown, isKept: true } : undefined;
+    const latest = await this.#latest;
+    return latest?.sources.entry === path ? { ...latest.shown, isKept: true } : undefined;
   }
 
-  /** Takes the place of the picture before it, once no other one follows. */
+  /** Takes the place of the picture before it, for the next start once no other one follows. */
   keepSoon(shown: ShownPicture, sources: SourceRevision): void {
+    this.#latest = Promise.resolve({ shown, sources });
     clearTimeout(this.#pause);
     this.#pause = setTimeout(() => {
       this.#keep(shown, sources).catch(() => undefined); // the next start waits for its kernel
