@@ -1,8 +1,11 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import type { Project } from '../project/project.ts';
+import { KeptPicture } from './kept-picture.ts';
+import type { ShownPicture } from './look.ts';
 
 test('the last picture stands there until the model is built, unless a file has changed', async () => {
   const home = createHomeFolder();
@@ -57,4 +60,24 @@ test('the last picture stands there until the model is built, unless a file has 
   const third = await start('Etc/GMT-12');
   await third.until(isBuilding);
   expect(await third.inPage(partsShown)).toBe('No model');
+});
+
+test('who comes back to a model sees its latest picture, and not what the last start has left', async () => {
+  const sources = { entry: 'lid.ts', files: {} } as never;
+  const pictureOf = (content: string) => ({ picture: {}, content }) as ShownPicture;
+  const left = { format: 1, root: '/lids', sources, shown: pictureOf('3 in long') };
+  const answer = (result: object) => {
+    const request = Object.assign(new EventTarget(), { result });
+    queueMicrotask(() => request.dispatchEvent(new Event('success')));
+    return request;
+  };
+  const objectStore = () => ({ get: () => answer(left) });
+  vi.stubGlobal('indexedDB', { open: () => answer({ transaction: () => ({ objectStore }) }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const files = Promise.resolve({ hashFiles: async () => ({}) });
+  const kept = new KeptPicture({ root: '/lids', files } as unknown as Project);
+  expect(await kept.of('lid.ts')).toMatchObject({ content: '3 in long' });
+  kept.keepSoon(pictureOf('6 in long'), sources);
+  kept.close();
+  expect(await kept.of('lid.ts')).toMatchObject({ content: '6 in long' });
 });
