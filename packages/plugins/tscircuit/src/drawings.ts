@@ -1,7 +1,14 @@
 import { loadDrawings } from '../libraries/index.js';
 import { boardColorsOf, css, lighten, type Color } from './board/colors.ts';
 import { finishes } from './board/finishes.ts';
-import { elementsOf, isPoint, numberAt, pointsOf, type CircuitJson } from './circuit-json.ts';
+import {
+  elementsOf,
+  isPoint,
+  numberAt,
+  pointsOf,
+  type CircuitElement,
+  type CircuitJson,
+} from './circuit-json.ts';
 import type { PcbOptions, SchematicOptions } from './options.ts';
 
 /** Draws one sheet, or the whole schematic. */
@@ -11,11 +18,11 @@ export async function drawSchematic(
   sheetId: string | undefined,
 ): Promise<string> {
   const { convertCircuitJsonToSchematicSvg: convert } = await loadDrawings();
-  const colorOverrides = theme === 'dark' ? { schematic: darkSchematic } : undefined;
+  const isDark = theme === 'dark';
   return withViewBox(
-    convert(circuitJson, {
+    convert(isDark ? circuitJson.map(withDarkColor) : circuitJson, {
       ...(sheetId !== undefined && { schematicSheetId: sheetId }),
-      ...(colorOverrides && { colorOverrides }),
+      ...(isDark && { colorOverrides: { schematic: darkSchematic } }),
     }),
   );
 }
@@ -30,7 +37,9 @@ const darkSchematic = {
   pin: '#e08a7a',
   pin_name: '#8ec6c9',
   pin_number: '#e08a7a',
+  no_connect: '#e08a7a',
   reference: '#8ec6c9',
+  sheet_name: '#8ec6c9',
   value: '#8ec6c9',
   wire: '#74c98a',
   wire_crossing: '#1e2024',
@@ -43,6 +52,18 @@ const darkSchematic = {
   note: '#8fa8e0',
   table: '#7a7f8a',
 };
+
+/** The compiler gives texts and lines dark colours of its own, which the palette doesn't reach. */
+const darkColors = new Map<unknown, string>([
+  ['#000000', darkSchematic.label_local],
+  ['#006464', darkSchematic.reference],
+  ['rgb(132, 0, 0)', darkSchematic.pin],
+]);
+
+function withDarkColor(element: CircuitElement): CircuitElement {
+  const color = element.type.startsWith('schematic_') && darkColors.get(element['color']);
+  return color ? { ...element, color } : element;
+}
 
 export async function drawPcb(
   circuitJson: CircuitJson,

@@ -83,6 +83,26 @@ test('a circuit is drawn sheet by sheet, as a board and in 3-D, and gives its li
   await expect(write('step')).rejects.toThrow(`Export '"step"' is not supported by tscircuit.`);
 });
 
+test('all names of a schematic can be read in the dark', async () => {
+  const { draw } = await evaluate(`() => (
+    <board width="30mm" height="20mm">
+      <schematictext text="Remark" schY={4} />
+      <schematictext text="Warning" schY={5} color="orange" />
+      <chip name="U1" manufacturerPartNumber="NE555" footprint="soic8" connections={{ pin3: 'net.LIGHT' }} />
+      <resistor name="R1" resistance="1k" footprint="0402" schX={4} connections={{ pin1: 'net.LIGHT' }} />
+    </board>
+  )`);
+  const colorsOfTexts = async (theme: string) => {
+    const svg = text((await draw('schematic', undefined, { theme })).content);
+    const texts = svg.matchAll(/<text class="sch-text"[^>]* fill="([^"]+)"[^>]*>([^<]+)/g);
+    return Object.fromEntries(Array.from(texts, ([, color, name]) => [name, color]));
+  };
+  const [dark, light] = [await colorsOfTexts('dark'), await colorsOfTexts('light')];
+  const [green, red, white] = ['#8ec6c9', '#e08a7a', '#d8dbe2'];
+  expect(dark).toEqual({ U1: green, NE555: green, LIGHT: red, Remark: white, Warning: 'orange' });
+  expect(light).toMatchObject({ U1: '#006464', Remark: '#000000', Warning: 'orange' });
+});
+
 test('a circuit offers what it has', async () => {
   const schematic = await evaluate(`() => <group><resistor name="R1" resistance="1k" /></group>`);
   expect(schematic.offers).toEqual({
