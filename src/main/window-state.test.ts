@@ -3,7 +3,12 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
-import { fitToDisplays, readWindowState, writeWindowState } from './window-state.ts';
+import {
+  defaultWindowState,
+  fitToDisplays,
+  readWindowState,
+  writeWindowState,
+} from './window-state.ts';
 
 const laptop = { x: 0, y: 25, width: 1440, height: 800 };
 const monitor = { x: 1440, y: 0, width: 1920, height: 1080 };
@@ -62,3 +67,13 @@ test('what was not written by us opens the window at its default place', async (
     fullScreen: false,
   });
 });
+
+for (const [display, area, bounds] of [
+  ['fills a display', [0, 25, 1920, 1055], [0, 25, 1920, 1055]],
+  ['lies in the middle of a larger one', [1920, 0, 3840, 2160], [2880, 480, 1920, 1200]],
+] as const) {
+  test(`a window that was never moved ${display}`, () => {
+    const state = { bounds: rectangle(bounds), maximized: false, fullScreen: false };
+    assert.deepEqual(defaultWindowState([rectangle(area), laptop]), state);
+  });
+}

@@ -3,6 +3,10 @@ import { isPlainRecord } from '@zorlen/core';
 import type { Rectangle, WindowState } from '@zorlen/desktop-shell';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 
+// In pixels: a larger window only moves code and model apart.
+const MOST_WIDTH = 1920;
+const MOST_HEIGHT = 1200;
+
 /** How the main window was left, fitted to the displays of today; nothing opens it at its default place. */
 export async function readWindowState(
   storePath: string,
@@ -46,6 +50,19 @@ export function fitToDisplays(
     width,
     height,
   };
+}
+
+/**
+ * The default place, in the middle of the main display: code, model and parameters have room side by side there. The
+ * browser itself would take half of a wide display.
+ */
+export function defaultWindowState([area]: readonly Rectangle[]): WindowState | undefined {
+  if (!area) return undefined;
+  const width = Math.min(area.width, MOST_WIDTH);
+  const height = Math.min(area.height, MOST_HEIGHT);
+  const x = area.x + Math.round((area.width - width) / 2);
+  const y = area.y + Math.round((area.height - height) / 2);
+  return { bounds: { x, y, width, height }, maximized: false, fullScreen: false };
 }
 
 async function readJson(path: string): Promise<unknown> {

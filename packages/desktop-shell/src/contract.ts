@@ -265,7 +265,7 @@ export interface System {
   print(pdf: Uint8Array, printer: string): Promise<void>;
   /** Keeps the computer awake until the returned function is called. */
   keepAwake(): () => void;
-  /** The displays less their bars; empty where the system doesn't tell. */
+  /** The displays less their bars, the main one first; empty where the system doesn't tell. */
   workAreas(): Promise<Rectangle[]>;
   /** Resident bytes by process; processes that are gone are left out. */
   residentBytes(pids: readonly number[]): Promise<Map<number, number>>;

@@ -3,7 +3,7 @@ import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import { pageLoadedChannel } from '@zorlen/page-channels';
 import { forwardRendererDiagnostics } from '../diagnostics/renderer-diagnostics.ts';
 import { rendererReloadStep } from '../health/renderer-reload.ts';
-import { readWindowState, writeWindowState } from '../window-state.ts';
+import { defaultWindowState, readWindowState, writeWindowState } from '../window-state.ts';
 import { createPageRecovery } from './page-recovery.ts';
 import type { PageRecoveryOptions } from './page-recovery.ts';
 
@@ -41,7 +41,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   let stateWritten: Promise<void> | undefined;
 
   const open = async (route: string): Promise<ShellWindow> => {
-    const state = await readWindowState(statePath, await shell.system.workAreas());
+    const workAreas = await shell.system.workAreas();
+    const state = (await readWindowState(statePath, workAreas)) ?? defaultWindowState(workAreas);
     const window = await shell.openWindow({
       route,
       preload,

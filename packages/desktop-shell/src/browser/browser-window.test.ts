@@ -82,6 +82,14 @@ test('a window has the state, route and title that were asked for, and no key in
   assert.equal(await run('crossOriginIsolated'), true);
 });
 
+test('the main display comes before one at its left', async () => {
+  const [main] = await browser.workAreas();
+  const left = { x: -1280, y: 0, width: 1280, height: 720 };
+  const { x, y, ...size } = left;
+  await browser.pipe.browser.send('Emulation.addScreen', { left: x, top: y, ...size });
+  assert.deepEqual(await browser.workAreas(), [main, left]);
+});
+
 test('the picture that its blank page showed goes on in the first document, if the window has its size', async () => {
   const shown = `document.querySelector('#splash img').currentSrc`;
   assert.equal(await run(shown), '');

@@ -129,13 +129,15 @@ export class Browser {
 
   async workAreas(): Promise<Rectangle[]> {
     const [window] = this.#windows.values();
+    // The browser lists displays from left to right.
     const question = window?.send('Runtime.evaluate', {
-      expression: `getScreenDetails().then(({ screens }) => screens.map((screen) => ({
-        x: screen.availLeft,
-        y: screen.availTop,
-        width: screen.availWidth,
-        height: screen.availHeight,
-      })))`,
+      expression: `getScreenDetails().then(({ screens }) =>
+        [...screens].sort((a, b) => b.isPrimary - a.isPrimary).map((screen) => ({
+          x: screen.availLeft,
+          y: screen.availTop,
+          width: screen.availWidth,
+          height: screen.availHeight,
+        })))`,
       awaitPromise: true,
       returnByValue: true,
       userGesture: true, // the browser wants one
