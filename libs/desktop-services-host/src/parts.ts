@@ -102,6 +102,7 @@ export interface MachinesPart {
 
 export interface TerminalsPart {
   serve(port: MainMessagePort, context: Readonly<Record<string, string>>): void;
+  /** The terminals in which something may run. */
   readonly sessions: number;
   /** Has whoever waits until a root is trusted look again. */
   trustedRootsChanged(): void;

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import type { ShellExit } from '../contract.ts';
 import { createTerminalConcern, type TerminalConcernOptions } from './concern.ts';
 import type { TerminalClientFrame, TerminalHostFrame } from './frames.ts';
+import { openTrustedProgram } from './open-program.ts';
 import type { TerminalRequest, TerminalSession } from './open-terminal.ts';
 import { outputPieces } from './output-pieces.ts';
 
@@ -109,7 +110,6 @@ test('a pane types, resizes and reads until the shell ends', async () => {
   const { pane, sessions, concern } = await openTerminal();
   const [shell] = sessions;
   expect(pane.frames[0]).toMatchObject({ session: { projectLabel: 'box', access: none } });
-  expect(concern.sessions).toBe(1);
   pane.send({ type: 'input', data: 'ls é\r' });
   pane.send({ type: 'resize', size: { columns: 100, rows: 30 } });
   await eventually(() => expect(shell!.sizes).toEqual([{ columns: 100, rows: 30 }]));
@@ -122,6 +122,27 @@ test('a pane types, resizes and reads until the shell ends', async () => {
   shell!.exit({ exitCode: 3 });
   await pane.until({ type: 'exited', reason: 'shell-exited', exitCode: 3 });
   expect(concern.sessions).toBe(0);
+});
+
+test('a terminal counts as soon as something may run in it', async () => {
+  const { pane, sessions, concern } = await openTerminal();
+  const [shell] = sessions;
+  pane.send({ type: 'input', data: '\u001B[?1;2c' }); // the pane itself answers the shell
+  pane.send({ type: 'input', data: 'sleep 9' });
+  await eventually(() => expect(shell!.written).toHaveLength(2));
+  expect(concern.sessions).toBe(0);
+  pane.send({ type: 'input', data: '\r' });
+  await eventually(() => expect(concern.sessions).toBe(1));
+
+  const program = { file: 'cat', args: [], env: process.env, cwd: '/' };
+  const openProgram = ({ size }: TerminalRequest) =>
+    openTrustedProgram(program, size).then((session) => ({ status: 'opened', session }) as const);
+  const signIn = await openTerminal({
+    shell: async () => ({ status: 'ready', shell: { openTerminal: openProgram } }),
+  });
+  expect(signIn.concern.sessions).toBe(1);
+  await signIn.concern.closeAll();
+  expect(signIn.concern.sessions).toBe(0);
 });
 
 test('the pane sets the pace of a shell that writes much', async () => {

@@ -52,6 +52,7 @@ const usualTimes: TerminalTimes = {
 
 export interface TerminalConcern {
   serve(port: MainMessagePort, context: Readonly<Record<string, string>>): void;
+  /** The terminals in which something may run. */
   readonly sessions: number;
   trustedRootsChanged(): void;
   closeAll(): Promise<void>;
@@ -93,7 +94,7 @@ export function createTerminalConcern(options: TerminalConcernOptions): Terminal
     get sessions() {
       return connections
         .values()
-        .filter(({ isRunning }) => isRunning)
+        .filter(({ isUsed }) => isUsed)
         .toArray().length;
     },
     trustedRootsChanged() {

@@ -41,6 +41,8 @@ type OpenFrame = Extract<TerminalClientFrame, { readonly type: 'open' }>;
 interface RunningSession {
   readonly session: TerminalSession;
   readonly controller: AbortController;
+  /** Whether a program may run there. A shell that was sent no line has started none. */
+  isUsed: boolean;
 }
 
 const { invalidFrame, notAdmitted } = terminalRefusals;
@@ -99,8 +101,8 @@ export class TerminalConnection {
     port.start();
   }
 
-  get isRunning(): boolean {
-    return this.#running !== undefined;
+  get isUsed(): boolean {
+    return this.#running?.isUsed ?? false;
   }
 
   /** Ends the terminal with all that runs in it. Later calls wait for the same end. */
@@ -155,10 +157,12 @@ export class TerminalConnection {
     if (frame.type === 'open') return this.#start(frame);
     if (frame.type === 'decide-access') return this.#decideAccess(frame);
     if (frame.type === 'resize') this.#size = frame.size;
-    const session = opens === this.#opens ? this.#running?.session : undefined;
-    if (!session) return; // it was meant for a terminal that is gone
+    const running = opens === this.#opens ? this.#running : undefined;
+    if (!running) return; // it was meant for a terminal that is gone
+    const { session } = running;
     switch (frame.type) {
       case 'input':
+        running.isUsed ||= /[\r\n]/.test(frame.data);
         return session.write(new TextEncoder().encode(frame.data));
       case 'resize':
         return session.resize(frame.size);
@@ -247,7 +251,7 @@ export class TerminalConnection {
       controller.abort();
       return session[Symbol.asyncDispose]();
     }
-    this.#running = { session, controller };
+    this.#running = { session, controller, isUsed: session.runsProgram ?? false };
     this.#opens += 1;
     this.#sent = 0;
     this.#acknowledged = 0;

@@ -52,6 +52,7 @@ export async function openTrustedProgram(
   return {
     id,
     access: { read: [], write: [], domains: [] },
+    runsProgram: true,
     output: queue.iterable,
     exited,
     write: (bytes) => terminal.write(Buffer.from(bytes) as unknown as string), // its types know text only

@@ -21,6 +21,8 @@ export interface TerminalSession extends AsyncDisposable {
   readonly id: string;
   /** What the terminal may use besides the project. */
   readonly access: RequestedAccess;
+  /** Whether a program works there from the beginning, in place of a shell that waits for a line. */
+  readonly runsProgram?: boolean;
   readonly output: AsyncIterable<Uint8Array>;
   write(bytes: Uint8Array): void;
   resize(size: TerminalSize): void;
