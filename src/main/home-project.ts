@@ -1,19 +1,34 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { programFolder } from '../version.ts';
 
-/** The project that is open without anyone choosing one: "Qiv" among the person's documents. */
-export function ensureHomeProject(home = homedir()): string {
-  const places = [documentsFolderOf(home), home].map((folder) => join(folder, 'Qiv'));
-  const existing = places.find(existsSync);
-  if (existing !== undefined) return existing;
-  const [amongDocuments, besideThem] = places as [string, string];
+/** The project that is open without anyone choosing one: "Qiv" among the person's documents, or beside them. */
+export function ensureHomeProject(home = homedir(), program = programFolder): string {
+  const places = [
+    join(documentsFolderOf(home), 'Qiv'),
+    join(home, 'Qiv'),
+    join(home, 'Qiv models'),
+  ];
+  const existing = places.find((place) => existsSync(place) && mayHoldModels(place, program));
+  return existing ?? makeFirst(places);
+}
+
+/** A program of one file may have that name, and so may the folder of this one, also in another case. */
+function mayHoldModels(place: string, program: string): boolean {
+  const found = statSync(place, { bigint: true });
+  const { dev, ino } = statSync(program, { bigint: true });
+  return found.isDirectory() && !(found.dev === dev && found.ino === ino);
+}
+
+/** There may be no folder for documents, or nothing may be written there. */
+function makeFirst([place, ...others]: readonly string[]): string {
   try {
-    mkdirSync(amongDocuments);
-    return amongDocuments;
-  } catch {
-    mkdirSync(besideThem); // no documents folder, or nothing may be written there
-    return besideThem;
+    mkdirSync(place!);
+    return place!;
+  } catch (error) {
+    if (others.length === 0) throw error;
+    return makeFirst(others);
   }
 }
 
