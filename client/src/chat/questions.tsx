@@ -50,6 +50,8 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
       isSending.value = false;
     }
   };
+  // Programs wait for ever when what they need is left open.
+  const isIncomplete = ask.questions.some(({ id, field }) => field?.required && !answers?.[id]);
   const heard = ask.questions.flatMap(({ question, options }) => [
     question,
     options.map(({ label }) => label).join(', '),
@@ -77,7 +79,7 @@ function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask })
           <button type="button" disabled={isSending.value} onClick={() => void send(true)}>
             Don’t answer
           </button>
-          <button type="submit" class="main" disabled={isSending.value || !answers}>
+          <button type="submit" class="main" disabled={isSending.value || !answers || isIncomplete}>
             Answer
           </button>
         </footer>
@@ -93,7 +95,8 @@ interface FieldProps {
 }
 
 function QuestionField({ question, answer, onAnswer }: FieldProps) {
-  const { id, question: text, options, recommended } = question;
+  const { id, question: text, options, recommended, field } = question;
+  const takesWords = !field || field.type === 'string';
   return (
     <fieldset>
       <legend>{text}</legend>
@@ -109,15 +112,17 @@ function QuestionField({ question, answer, onAnswer }: FieldProps) {
           {index === recommended && <small>recommended</small>}
         </label>
       ))}
-      <input
-        type="text"
-        aria-label={text}
-        placeholder={options.length > 0 ? 'Something else' : 'Your answer'}
-        value={answer && 'text' in answer ? answer.text : ''}
-        onInput={({ currentTarget: { value } }) =>
-          onAnswer(value.trim() ? { text: value } : undefined)
-        }
-      />
+      {takesWords && (
+        <input
+          type="text"
+          aria-label={text}
+          placeholder={options.length > 0 ? 'Something else' : 'Your answer'}
+          value={answer && 'text' in answer ? answer.text : ''}
+          onInput={({ currentTarget: { value } }) =>
+            onAnswer(value.trim() ? { text: value } : undefined)
+          }
+        />
+      )}
     </fieldset>
   );
 }
