@@ -53,8 +53,9 @@ export interface ShellLaunch {
   /** Has a terminal on macOS read the person's own start-up files. */
   readonly startupFiles?: 'zsh';
   /**
-   * What is looked at once nothing of the program runs any more, and before it counts as ended. If this process ends
-   * first, the supervisor does it.
+   * The program may leave files by which Git would run something outside of the sandbox, such as a new repository. `end`
+   * takes them out of use, once nothing of the program runs any more and before it counts as ended. If this process ends
+   * first, the supervisor does it, by what was `known` before.
    */
   readonly leftovers?: { readonly known: KnownBefore; end(): Promise<unknown> };
   /** Folders that come first on the search path, after the start-up files. */

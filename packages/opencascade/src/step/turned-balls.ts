@@ -46,7 +46,10 @@ function turnBall(oc: OpenCascadeInstance, face: TopoDS_Face): TopoDS_Face {
 
 const STEPS_OF_EDGE = 16;
 
-/** The direction from the centre of a ball to the middle of a rim. Great circles have one, too. */
+/**
+ * The direction from the centre of a ball to the middle of what a rim goes around, as to the pole for the equator. The mean
+ * of the rim's points wouldn't tell it there, since that is the centre itself.
+ */
 function middleOf(oc: OpenCascadeInstance, rim: TopoDS_Shape, center: gp_Pnt) {
   const sum = new oc.gp_Vec(0, 0, 0);
   for (const edge of exploreShapes(oc, rim, 'TopAbs_EDGE')) {

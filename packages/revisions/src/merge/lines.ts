@@ -143,7 +143,8 @@ export function changesBeside(
 ): FurtherChanges {
   const fresh = others.filter((hunk) => !made.some((one) => isSameHunk(one, hunk)));
   const apart = fresh.filter((hunk) => !made.some((one) => hunksOverlap(one, hunk)));
-  // Where both have put the same head before a block and each has its own end, the block would end twice.
+  // Both may have put `if (lid) {` before a block, one with the `}` behind its first line, the other behind its second.
+  // Joined, the block would begin once and end twice.
   const isTorn =
     apart.length < others.length &&
     openedBy(base, apart) !== openedBy(base, []) &&

@@ -3,7 +3,7 @@ import type { CommitAuthor, Person } from '../contract/provenance.ts';
 
 /**
  * The port, which now writes revisions under the name and address that a forge knows the person by. They are asked for
- * each time, since people link and unlink accounts while a project is open.
+ * each time, since people link and unlink accounts while a project is open. For applications that know such accounts.
  */
 export function withCommitAuthor<Port extends Pick<RevisionPort, 'writeRevision'>>(
   port: Port,

@@ -5,8 +5,8 @@ import { chooseFiles, type ChosenFiles } from './files-aside.ts';
 const skillsFolder = '.agents/skills';
 
 /**
- * The files below a folder that match the glob, from the index if there is one. Those that don't come from the project
- * itself, such as skills, are listed only when the folder is theirs; `chooseFiles` names others.
+ * The files below a folder that match the glob, from the index if there is one. Skills, which don't all come from the
+ * project itself, are listed only when the folder is theirs. `chooseFiles` tells which other files are left out.
  */
 export async function listFiles(
   files: ToolFileSystem,
