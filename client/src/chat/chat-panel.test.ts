@@ -66,6 +66,11 @@ test('a person asks, sees what the agent does, and the model follows', async () 
     chooser.files = given.files;
     chooser.dispatchEvent(new Event('change'));
   }`);
+  await app.until(`document.querySelector('#chat .composer .file') !== null`);
+  const endOf = (place: string) =>
+    `document.querySelector('${place}').getBoundingClientRect().bottom`;
+  const isWithin = `${endOf('#chat [type=submit]')} < ${endOf('#chat .composer')}`;
+  expect(await app.inPage(isWithin)).toBe(true); // else it may lie below the window
   const say = async (words: string) => {
     await app.inPage(`document.querySelector('#chat textarea').focus()`);
     await app.inPage(`document.execCommand('insertText', false, '${words}')`);

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { partsShown } from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
@@ -54,7 +55,11 @@ test('what a person looks at stays in sight', async () => {
   await app.until(rowInSight);
   await app.inPage(scroll);
   await app.until(`document.querySelector('#files [title="note-130.txt"]') !== null`);
-  for (const note of notes.slice(20)) rmSync(join(folder, note));
+  await app.inPage(`document.querySelector('#files [title="note-130.txt"]').focus()`);
+  rmSync(join(folder, 'note-130.txt'));
+  await app.until(`document.querySelector('#files [title="note-130.txt"]') === null`);
+  expect(await app.inPage(`document.querySelector('#files').scrollTop`)).toBeGreaterThan(2000);
+  for (const note of notes.slice(20)) rmSync(join(folder, note), { force: true });
   await app.until(`document.querySelector('#files .rows').clientHeight < 1000`);
   await app.until(rowInSight);
   await app.inPage(`document.body.style.width = ''`);
@@ -137,4 +142,32 @@ exports.defaultParams = { width: 1 };\r\n`,
     !globalThis.isOldPage && history !== undefined;
   }`);
   await app.until(`${tabs} === 'History,${arranged}'`);
+});
+
+const openOtherProject = shareProject({
+  prepare: (folder) => writeFileSync(join(folder, 'plate.js'), ''),
+});
+
+test('a file that began empty is shown once it is a model, whoever writes it', async () => {
+  const { app, folder } = await openOtherProject();
+  // While the list of files still changes, models are looked for anyway.
+  await app.until(`document.querySelector('#files [title="qiv.identity.json"]') !== null`);
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  const cube = `exports.main = () => require('@jscad/modeling').primitives.cube();`;
+  writeFileSync(join(folder, 'plate.js'), cube);
+  await app.until(`${front} === 'Files,Parameters,View of plate.js,plate.js'`);
+
+  const type = (text: string) =>
+    app.inPage(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
+  await app.press('.files', 'New file');
+  await app.until(`document.activeElement.matches('dialog input')`);
+  await app.inPage(`document.activeElement.select()`);
+  await type('lid.js');
+  await app.click('dialog [type=submit]');
+  await app.until(`document.activeElement.matches('.cm-content')`);
+  await type('/* By default, it only helps. */ exports.wall = 2; ');
+  await eventually(() => expect(readFileSync(join(folder, 'lid.js'), 'utf8')).toMatch(/wall/));
+  await app.until(`${front} === 'Files,Parameters,View of plate.js,lid.js'`); // "lid.js, not saved yet" before
+  await type(cube);
+  await app.until(`${front} === 'Files,Parameters,View of lid.js,lid.js'`);
 });
