@@ -60,7 +60,7 @@ test('a path that is typed in place of the one in the dialog opens that folder, 
   await app.press('.viewer', 'Export …');
   await app.press('[role=menu]', 'STL');
   await app.until(`${field('File name')}?.value`);
-  await app.inPage(`{ clicks = 0; ${field('File name')}.focus(); }`);
+  await app.inPage('clicks = 0');
   await selectAll();
   await debug('Input.insertText', { text: 'part.stl' });
   await enter();

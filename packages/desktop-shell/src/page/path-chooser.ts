@@ -16,6 +16,7 @@ export function showPathChooser(
     name.ariaLabel = 'File name';
     name.value = fileName ?? '';
     name.hidden = fileName === undefined;
+    name.autofocus = !name.hidden; // so that Return saves at once
 
     let opened: string;
     const open = async (path: string) => {
