@@ -33,7 +33,7 @@ test('a person returns to an earlier point, works on a branch, merges it and dec
   await app.press('#branches', 'New branch');
   await app.until(`{
     const field = document.querySelector('dialog input');
-    if (field) field.value = 'side';
+    if (field) field.value = 'side?';
     field?.dispatchEvent(new Event('input', { bubbles: true }));
     field !== null;
   }`);

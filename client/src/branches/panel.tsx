@@ -1,11 +1,12 @@
 import { useSignal } from '@preact/signals';
 import type { BranchRow, ConflictRow } from '@zorlen/revisions/channel';
-import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import { askForText, askToConfirm, type TextQuestion } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import type { PanelProps } from '../panels.ts';
 import { changeBranches } from '../project/history-notices.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
 import { wordsOfSides } from '../project/side-words.ts';
+import { branchNamedBy, problemOfName } from './branch-name.ts';
 import { ChangedFiles } from './changed-files.tsx';
 import { NoBranch } from './no-branch.tsx';
 import { useAnswer } from './use-answer.ts';
@@ -50,11 +51,7 @@ export function Panel({ workspace }: PanelProps) {
         <h2>
           {branchVerb.busy ? `${doing[branchVerb.operation!]} ${branchVerb.branch} …` : 'Branches'}
         </h2>
-        <button
-          type="button"
-          disabled={branchVerb.busy}
-          onClick={() => void beginBranch(history, branches)}
-        >
+        <button type="button" disabled={branchVerb.busy} onClick={() => void beginBranch(history)}>
           New branch …
         </button>
       </header>
@@ -107,10 +104,8 @@ function Branch({ branch, history, current, isBusy }: BranchProps) {
   const isHere = branch.head !== undefined;
   const rename = async () => {
     const title = `Another name for ${name}`;
-    const answer = await askForText({ title, value: name, action: 'Rename' });
-    if (answer && answer !== name) {
-      await changeBranches(history, { type: 'renameBranch', branch: name, name: answer });
-    }
+    const next = await askForName(history, { title, value: name, action: 'Rename' });
+    if (next) await changeBranches(history, { type: 'renameBranch', branch: name, name: next });
   };
   const discard = async () => {
     const isAgreed = await askToConfirm({
@@ -204,13 +199,22 @@ function Offers({ branch, history, current = '', isBusy }: BranchProps) {
   );
 }
 
-async function beginBranch(history: ProjectHistory, branches: readonly BranchRow[]): Promise<void> {
-  const name = await askForText({
-    title: 'What is the new branch about?',
-    action: 'Begin',
-    check: (text) =>
-      branches.some((branch) => branch.name === text) ? 'There is such a branch.' : undefined,
-  });
-  const branch = name?.replaceAll(/\s+/g, '-');
+async function beginBranch(history: ProjectHistory): Promise<void> {
+  const title = 'What is the new branch about?';
+  const branch = await askForName(history, { title, action: 'Begin' });
   if (branch) await changeBranches(history, { type: 'createBranch', branch });
+}
+
+/** Has the person name a branch in any words. Gives nothing when they don't, or leave the name as it is. */
+async function askForName(
+  history: ProjectHistory,
+  question: TextQuestion,
+): Promise<string | undefined> {
+  const isAsBefore = (words: string) => words === question.value;
+  const check = (words: string) => {
+    const taken = history.status.value?.branches.map(({ name }) => name) ?? [];
+    return isAsBefore(words) ? undefined : problemOfName(branchNamedBy(words), taken);
+  };
+  const words = await askForText({ ...question, check });
+  return words === undefined || isAsBefore(words) ? undefined : branchNamedBy(words);
 }
