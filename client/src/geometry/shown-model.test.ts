@@ -7,6 +7,7 @@ import {
   exactBoundsExtras,
   TRIANGLES,
   writeGlb,
+  type GlbScenePrimitive,
   type LinearColor,
 } from '@zorlen/gltf';
 import { Color, Matrix4, Vector3, type MeshStandardMaterial } from 'three';
@@ -83,7 +84,7 @@ test('surfaces without a colour are darker than the ground, and others keep thei
   vi.stubGlobal('ProgressEvent', Event);
   onTestFinished(() => void vi.unstubAllGlobals());
   const positions = Float32Array.of(0, 0, 0, 0.04, 0, 0, 0, 0.03, 0);
-  const surface = (color?: LinearColor, colors?: Float32Array) => ({
+  const surface = (color?: LinearColor, colors?: Float32Array): GlbScenePrimitive => ({
     mode: TRIANGLES,
     positions,
     material: createSurfaceMaterial({ color, isClosed: true }),

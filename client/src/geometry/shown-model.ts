@@ -287,10 +287,11 @@ function darkenPlainSurface(
   // Where some faces have colours, the others have the grey at their corners.
   const corners = geometry.getAttribute('color');
   const grey = Math.fround(plainGrey.r);
+  const { r, g, b } = plainSurface;
   for (let at = 0; at < corners.count; at += 1) {
     const isPlain =
       corners.getX(at) === grey && corners.getY(at) === grey && corners.getZ(at) === grey;
-    if (isPlain) corners.setXYZ(at, ...plainSurface.toArray());
+    if (isPlain) corners.setXYZ(at, r, g, b);
   }
 }
 
