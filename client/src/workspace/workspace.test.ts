@@ -159,7 +159,7 @@ test('a file that began empty is shown once it is a model, whoever writes it', a
 
   const type = (text: string) =>
     app.inPage(`document.execCommand('insertText', false, ${JSON.stringify(text)})`);
-  await app.press('.files', 'New file');
+  await app.press('.project-files', 'New file');
   await app.until(`document.activeElement.matches('dialog input')`);
   await app.inPage(`document.activeElement.select()`);
   await type('lid.js');
