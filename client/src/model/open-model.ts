@@ -6,6 +6,7 @@ import type { RuntimeClientEvents } from '@zorlen/runtime/client';
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { untilCalm } from '../editor/typing.ts';
 import { showNotice } from '../notice/state.ts';
+import type { InputUnits } from '../parameters/input-units.ts';
 import { ParameterState } from '../parameters/state.ts';
 import { listIssues } from './issue-list.ts';
 import { preparationOffer, preparedKernels } from './kernel-preparations.ts';
@@ -27,6 +28,7 @@ export interface SavedValues {
   read(): Promise<ParameterRecord | undefined>;
   /** Calls `read` at once, and again when the values were changed. */
   follow(read: () => Promise<void>): Unsubscribe;
+  readonly inputUnits: InputUnits;
 }
 
 interface FirstPicture {
@@ -73,6 +75,7 @@ export class OpenModel implements ModelListener {
       notify: showNotice,
       preview: (values) => builder.preview(values),
       keep: (operation, values) => this.#keepParameters(operation, values),
+      inputUnits: saved?.inputUnits,
     });
     builder.open(model, this);
     this.#leaveRecord = saved?.follow(() => this.#showRecord());

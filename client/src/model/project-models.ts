@@ -5,6 +5,7 @@ import {
   requireParameterRecord,
 } from '@zorlen/parameters';
 import type { ParameterRecord } from '@zorlen/types';
+import { keptInputUnits, moveInputUnits } from '../parameters/input-units.ts';
 import type { Project } from '../project/project.ts';
 import { SavedParameters } from '../project/saved-parameters.ts';
 import type { Scope } from '../scope.ts';
@@ -67,6 +68,7 @@ export class ProjectModels {
 
   noteMove(from: string, to: string): void {
     this.#saved.noteMove(from, to);
+    moveInputUnits(this.#project.root, from, to);
   }
 
   #createBuilder(): ModelBuilder {
@@ -84,6 +86,7 @@ export class ProjectModels {
       save: (operation) => saved.save(path, operation),
       read: () => readRecord(project, path),
       follow: (read) => project.follow(parameterEntryPath(path), read),
+      inputUnits: keptInputUnits(project.root, path),
     };
   }
 }

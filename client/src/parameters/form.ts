@@ -98,7 +98,7 @@ export function arrangeForm(
         const field = projectParameterField(manifest, pointer, group);
         const isChosen = getOwn(group.units ?? {}, pointer) !== undefined;
         const isUnitOpen = isChosen || field.inferredFields.includes('unit');
-        return { ...field, isUnitOpen, inputUnit: inputUnits.get(pointer) };
+        return { ...field, isUnitOpen, chosenUnit: inputUnits.get(pointer) };
       });
       return [{ ...entry, value, input }];
     });
@@ -126,7 +126,8 @@ function textOf(value: unknown): string | undefined {
 interface ProjectedField extends ParameterFieldProjection {
   /** Whether the unit is only a guess, or the person's word. */
   readonly isUnitOpen: boolean;
-  readonly inputUnit: string | undefined;
+  /** The unit in which the person wants to see and type it. */
+  readonly chosenUnit: string | undefined;
 }
 
 function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput {
@@ -136,8 +137,10 @@ function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput
   if (type === 'boolean') return { kind: 'tick' };
   if (type === 'string') return { kind: 'text' };
   if (type !== 'number' && type !== 'integer') return { kind: 'fixed' };
-  const { nativeUnit: unit, constraints, isUnitOpen, inputUnit } = project();
+  const { nativeUnit: unit, constraints, isUnitOpen, chosenUnit } = project();
   const units = isUnitOpen ? guessedUnits.find((kind) => kind.includes(unit!)) : undefined;
+  // The model may have become another one since the person chose.
+  const inputUnit = units?.find((offered) => offered === chosenUnit);
   const { minimum: min, maximum: max, multipleOf } = constraints;
   const ownStep = typeof multipleOf === 'number' ? multipleOf : undefined;
   const step = ownStep ?? (type === 'integer' ? 1 : undefined);

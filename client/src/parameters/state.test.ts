@@ -1,28 +1,37 @@
+import type { JsonObject } from '@zorlen/core';
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { compileParameterManifest } from '@zorlen/parameters';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   declarationOf,
   manifestInputOf,
 } from '../../../packages/parameters/src/fixtures/declarations.ts';
 import { inferParameterManifest } from '../../../packages/plugins/middleware/src/unit-inference/infer-parameter-manifest.ts';
 import type { FormField } from './form.ts';
+import { keptInputUnits, moveInputUnits, type InputUnits } from './input-units.ts';
 import { ParameterState } from './state.ts';
 
 const fail = (message: string) => {
   throw new Error(message);
 };
 
-/** The state of a model with one parameter, and what is said of the values that it is given. */
-async function openField(schema: object, value: number, kernel = 'plovanite') {
-  const declaration = declarationOf(
-    { width: { type: 'double', ...schema } },
-    { defaults: { width: value } },
-  );
-  const { source, ...input } = manifestInputOf(declaration);
+interface Kept {
+  readonly kernel?: string;
+  readonly inputUnits?: InputUnits;
+}
+
+async function manifestOf(properties: JsonObject, defaults: JsonObject, kernel = 'plovanite') {
+  const { source, ...input } = manifestInputOf(declarationOf(properties, { defaults }));
   const manifest = await compileParameterManifest({ ...input, source: { ...source, id: kernel } });
-  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
-  state.showManifest(await inferParameterManifest(manifest, { angleDefault: 'deg' }));
+  return inferParameterManifest(manifest, { angleDefault: 'deg' });
+}
+
+/** The state of a model with one parameter, and what is said of the values that it is given. */
+async function openField(schema: object, value: number, { kernel, inputUnits }: Kept = {}) {
+  const keep = async () => undefined;
+  const state = new ParameterState({ preview() {}, keep, notify: fail, inputUnits });
+  const properties = { width: { type: 'double', ...schema } };
+  state.showManifest(await manifestOf(properties, { width: value }, kernel));
   const field = () => state.form.value[0] as FormField;
   const after = async (edit: Promise<void>) => {
     await edit;
@@ -79,7 +88,29 @@ test('to choose a unit beside a length changes how it is shown, unless the langu
   expect(await after(state.chooseUnit(field(), 'cm'))).toBe(120);
   expect(field().input).toMatchObject({ unit: 'mm', inputUnit: 'cm' });
 
-  const kcl = await openField(lengths, 120, 'zoo');
+  const kcl = await openField(lengths, 120, { kernel: 'zoo' });
   expect(await kcl.after(kcl.state.chooseUnit(kcl.field(), '[in_i]'))).toBe(120);
   expect(kcl.field().input).toMatchObject({ unit: '[in_i]', inputUnit: undefined });
+});
+
+test('the unit in which a length is seen stays with its file, over starts and another name', async () => {
+  const storage = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, value: string) => storage.set(key, value),
+  });
+  const openFile = (path: string, schema = {}) =>
+    openField(schema, 120, { inputUnits: keptInputUnits('/parts', path) });
+  const unitOf = async (...file: Parameters<typeof openFile>) => {
+    const { input } = (await openFile(...file)).field();
+    return 'inputUnit' in input ? input.inputUnit : undefined;
+  };
+  const { state, field } = await openFile('lid.scad');
+  await state.chooseUnit(field(), '[in_i]');
+  expect(await unitOf('lid.scad')).toBe('[in_i]');
+  expect(await unitOf('box.scad')).toBeUndefined();
+  expect(await unitOf('lid.scad', { unit: 'mm' })).toBeUndefined(); // the model says by now what it is
+  moveInputUnits('/parts', 'lid.scad', 'old/lid.scad');
+  expect(await unitOf('lid.scad')).toBeUndefined();
+  expect(await unitOf('old/lid.scad')).toBe('[in_i]');
 });

@@ -9,11 +9,12 @@ import {
   type FieldEdit,
   type ParameterOperation,
 } from '@zorlen/parameters';
-import { computed, signal, type ReadonlySignal } from '@preact/signals';
+import { computed, signal, type ReadonlySignal, type Signal } from '@preact/signals';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
 import { arrangeForm, type FormEntry, type FormField } from './form.ts';
 import { groupInForce } from './groups.ts';
+import type { InputUnits } from './input-units.ts';
 import { convertNumber, nearestMultiple, readNumber, showUnit } from './typed-number.ts';
 
 export interface ParameterStateOptions {
@@ -23,6 +24,8 @@ export interface ParameterStateOptions {
   keep(operation: ParameterOperation, values: JsonObject): Promise<string | undefined>;
   /** Tells the person what has no place beside a field. */
   notify(message: string): void;
+  /** Where the units are kept in which the person sees and types lengths. Without it, they last as long as this. */
+  readonly inputUnits?: InputUnits | undefined;
 }
 
 /** What the person has typed or chosen for a field and isn't in force. */
@@ -54,13 +57,14 @@ export class ParameterState {
   readonly #manifest = signal<ParameterManifest | undefined>(undefined);
   readonly #record = signal(defaultParameterRecord);
   /** The units in which the person wants to see and type lengths, where they have chosen them. */
-  readonly #inputUnits = signal<ReadonlyMap<FormField['pointer'], string>>(new Map());
+  readonly #inputUnits: Signal<ReadonlyMap<FormField['pointer'], string>>;
   #isRecordReadable = true;
   /** Operations that take back what the person has changed, the last change at the end. */
   #undos: ParameterOperation[] = [];
 
   constructor(options: ParameterStateOptions) {
     this.#options = options;
+    this.#inputUnits = signal(options.inputUnits?.read() ?? new Map());
     this.form = computed(() => {
       const manifest = this.#manifest.value;
       return manifest ? arrangeForm(manifest, this.#record.value, this.#inputUnits.value) : [];
@@ -146,7 +150,9 @@ export class ParameterState {
       await this.#changeAll({ kind: 'source-unit', group, pointer, unit: modelUnit });
     }
     this.giveUpTyping();
-    if (isShownOnly) this.#inputUnits.value = new Map(this.#inputUnits.value).set(pointer, unit);
+    if (!isShownOnly) return;
+    this.#inputUnits.value = new Map(this.#inputUnits.value).set(pointer, unit);
+    this.#options.inputUnits?.keep(this.#inputUnits.value);
   }
 
   /** KCL files choose their unit. */
