@@ -358,7 +358,8 @@ describe.runIf(canRun('bwrap', 'socat', 'rg'))('with a real sandbox', () => {
     await until(/refused[^]*no hook/);
     type('mv .git g || echo st""ays\r');
     await until(/stays/);
-    const leading = ['.git/commondir', '.git/worktrees/led/commondir'];
+    git('worktree', 'add', '-q', join(folder, 'young'));
+    const leading = ['', 'worktrees/led/', 'worktrees/young/'].map((of) => `.git/${of}commondir`);
     type(`git gc -q; echo .. | tee ${leading.join(' ')}; echo tid""ied\r`);
     await until(/tidied/);
     for (const path of leading) {

@@ -2,51 +2,90 @@
 // can't keep a terminal from writing one: an empty file in its place would keep Git from working.
 
 import { constants } from 'node:fs';
-import { open, readdir, unlink } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { lstat, open, readlink, unlink } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
 import { codeOf, isNotFoundError } from '@zorlen/core';
 import { openAndList } from '@zorlen/filesystem';
+import { realPathOf } from '@zorlen/filesystem/location';
 import { takeOutOfUse } from './take-out-of-use.ts';
 
-/** What such files say by their paths, and nothing where there is none. */
-export type CommonDirectories = Readonly<Record<string, string>>;
+export interface CommonDirectories {
+  readonly repositories: readonly string[];
+  /** What led Git elsewhere already. A person may have set up a repository so. */
+  readonly misleading: Misleading;
+}
 
-/** Remembers where repositories and their other checkouts find their settings, which Git itself never changes. */
+/** What it says or leads to, by the paths of what would have to go. */
+type Misleading = Readonly<Record<string, string>>;
+
+/** Remembers where some repositories and their other checkouts find their settings, which Git itself never changes. */
 export async function rememberCommonDirectories(
-  repositories: readonly string[],
+  paths: readonly string[],
 ): Promise<CommonDirectories> {
-  const textIn = async (folder: string, otherwise: string) => {
-    const path = join(folder, 'commondir');
-    return [path, (await textAt(path)) || otherwise] as const;
-  };
-  const checkouts = await Promise.all(repositories.map(checkoutsOf));
-  const texts = await Promise.all([
-    ...repositories.map((folder) => textIn(folder, '')),
-    // Where it is missing, Git is just making the checkout.
-    ...checkouts.flat().map((folder) => textIn(folder, textOfCheckouts)),
-  ]);
-  return Object.fromEntries(texts);
+  const repositories = paths.map(realPathOf);
+  const found = await Promise.all(repositories.map(misleadingIn));
+  return { repositories, misleading: Object.assign({}, ...found) };
 }
 
-const textOfCheckouts = '../..\n'; // the repository that has the checkout
-
-async function checkoutsOf(repository: string): Promise<string[]> {
-  const folder = join(repository, 'worktrees');
-  const names = await readdir(folder).catch(() => []);
-  return names.map((name) => join(folder, name));
-}
-
-/** Removes the files that say something else by now. Without its own, Git takes a checkout for none. */
+/** Removes what leads Git elsewhere since then, also in checkouts that are younger. */
 export async function removeForeignDirectories(known: CommonDirectories): Promise<void> {
-  for (const [path, text] of Object.entries(known)) {
-    const harmless = ['', text]; // Git follows no empty one, such as another Git is about to write
-    if (harmless.includes(await textAt(path))) continue;
-    await openAndList(dirname(path)); // a program may have closed it
-    if (!harmless.includes(await textAt(path))) await unlink(path).catch(() => takeOutOfUse(path));
+  for (const repository of known.repositories) {
+    for (const [path, text] of Object.entries(await misleadingIn(repository))) {
+      if (text === known.misleading[path]) continue;
+      await unlink(path).catch(() => takeOutOfUse(path));
+    }
   }
 }
 
+async function misleadingIn(repository: string): Promise<Misleading> {
+  const found: Record<string, string> = {};
+  const own = join(repository, 'commondir');
+  const text = await textAt(own);
+  if (text !== '') found[own] = text;
+
+  const checkouts = join(repository, 'worktrees');
+  const target = await targetOf(checkouts);
+  if (target !== undefined) return { ...found, [checkouts]: target };
+  for (const { name } of (await openAndList(checkouts)) ?? []) {
+    Object.assign(found, await misleadingAt(join(checkouts, name), repository));
+  }
+  return found;
+}
+
+/** Looks at what a repository keeps of another checkout. */
+async function misleadingAt(folder: string, repository: string): Promise<Misleading> {
+  const target = await targetOf(folder);
+  if (target !== undefined) return { [folder]: target };
+  await openAndList(folder); // a program may have closed it
+  const path = join(folder, 'commondir');
+  const text = await textAt(path);
+  if (text !== '' && (await leadsTo(repository, folder, text))) return {};
+  // Git follows no empty file, such as another Git is about to write. Without one, it may take the folder for a repository.
+  const hasObjects = await lstat(join(folder, 'objects')).catch(() => undefined);
+  return { ...(text !== '' && { [path]: text }), ...(hasObjects && { [folder]: 'objects' }) };
+}
+
+/**
+ * Whether Git finds the repository by the text of a checkout: Git itself writes "../..", and other programs a whole path.
+ * Links don't count, since they may lead elsewhere in a moment, or for another program.
+ */
+async function leadsTo(repository: string, folder: string, text: string): Promise<boolean> {
+  const named = text.replace(/[\r\n]+$/, '');
+  let place = isAbsolute(named) ? '/' : folder;
+  for (const name of named.split('/')) {
+    place = join(place, name);
+    const stats = await lstat(place).catch(() => undefined);
+    if (!stats?.isDirectory()) return false;
+  }
+  return place === repository;
+}
+
+function targetOf(link: string): Promise<string | undefined> {
+  return readlink(link).catch(() => undefined);
+}
+
 const longestText = 4096; // bytes, as of any path
+const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }); // Git reads bytes, and names may differ in them
 
 async function textAt(path: string): Promise<string> {
   try {
@@ -56,8 +95,11 @@ async function textAt(path: string): Promise<string> {
       constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK,
     );
     const { buffer, bytesRead } = await file.read(Buffer.alloc(longestText));
-    return buffer.toString('utf8', 0, bytesRead);
+    if (bytesRead === longestText) return 'too long';
+    return utf8.decode(buffer.subarray(0, bytesRead));
   } catch (error) {
-    return isNotFoundError(error) ? '' : String(codeOf(error));
+    const code = codeOf(error);
+    const isUnknown = isNotFoundError(error) || code === 'EMFILE' || code === 'ENFILE';
+    return isUnknown ? '' : String(code);
   }
 }

@@ -10,8 +10,8 @@ export interface KnownBefore {
 
 /** Takes all out of use that has come since then, and by which Git would run something. */
 export async function disableNew(known: KnownBefore): Promise<void> {
-  const { repositories, commonDirectories = {} } = known;
-  await removeForeignDirectories(commonDirectories);
+  const { repositories, commonDirectories } = known;
+  if (commonDirectories) await removeForeignDirectories(commonDirectories);
   const found = repositories ? await findNewRepositories(repositories, 'ever') : [];
   for (const path of found) await takeOutOfUse(path);
 }

@@ -113,7 +113,12 @@ export async function openContainedTerminal(
     const { process: program } = outcome;
     if (program.kind !== 'terminal') throw new Error('The provider started no terminal.');
     // The person's editor may look at any time, and a terminal stays open for long.
-    const looking = setInterval(() => void disable(), lookMilliseconds).unref();
+    let look: Promise<void> | undefined; // takes longer where a program has made thousands of checkouts
+    const looking = setInterval(() => {
+      look ??= disable().finally(() => {
+        look = undefined;
+      });
+    }, lookMilliseconds).unref();
     const exited = program.exited.finally(async () => {
       clearInterval(looking);
       await finish();
