@@ -1,5 +1,6 @@
-import { useId } from 'preact/hooks';
-import type { FormField, SliderRange } from './form.ts';
+import { useId, useRef } from 'preact/hooks';
+import type { JsonValue } from '@zorlen/core';
+import type { FieldInput, FormField, SliderRange } from './form.ts';
 import type { Draft, ParameterState } from './state.ts';
 import { showNumber, showUnit } from './typed-number.ts';
 
@@ -16,6 +17,7 @@ export function Field({ field, state }: FieldProps) {
   return (
     <div class="parameter">
       <Input field={field} state={state} draft={draft} about={description && about} />
+      <ModelValue field={field} state={state} />
       {description && (
         <p class="about" id={about}>
           {description}
@@ -26,6 +28,48 @@ export function Field({ field, state }: FieldProps) {
       </p>
     </div>
   );
+}
+
+/** Tells what the model itself says, where another value is in force. A click has the model decide again. */
+function ModelValue({ field, state }: FieldProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const { modelValue, input } = field;
+  const follow = () => {
+    void state.followModel(field);
+    place.current!.parentElement!.querySelector<HTMLElement>('input, select')?.focus(); // the button goes
+  };
+  return (
+    <div class="model-value" ref={place}>
+      {modelValue !== undefined && (
+        <button
+          type="button"
+          title="Take this value, and follow the model from now on"
+          onClick={follow}
+        >
+          The model says {inWords(modelValue, input)}
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** Tells a value as its field shows it. */
+function inWords(value: JsonValue, input: FieldInput): string {
+  switch (input.kind) {
+    case 'choice':
+      return input.choices.find((choice) => choice.value === value)?.title ?? String(value);
+    case 'tick':
+      return value === true ? 'on' : 'off';
+    case 'number': {
+      const { unit, inputUnit = unit } = input;
+      const number = showNumber(Number(value), input);
+      return inputUnit ? `${number} ${showUnit(inputUnit)}` : number;
+    }
+    case 'text':
+      return `“${String(value)}”`;
+    case 'fixed':
+      return JSON.stringify(value);
+  }
 }
 
 interface InputProps extends FieldProps {

@@ -27,6 +27,8 @@ export interface FormField {
   readonly pointer: string;
   /** The value that is in force. */
   readonly value: JsonValue;
+  /** What the model itself says, where that is another value. For an item of a list it says nothing by itself. */
+  readonly modelValue?: JsonValue | undefined;
   readonly input: FieldInput;
 }
 
@@ -78,7 +80,12 @@ export function arrangeForm(
 ): FormEntry[] {
   const group = groupInForce(record);
   const root = manifest.legacyProjection;
-  const arrange = (schema: PlainRecord, values: object, place: string): FormEntry[] => {
+  const arrange = (
+    schema: PlainRecord,
+    values: object,
+    modelValues: unknown,
+    place: string,
+  ): FormEntry[] => {
     const isList = Array.isArray(values);
     // Saved values are sorted by name, which must not move the fields.
     const names = Object.keys(isList ? values : (schema['properties'] ?? {}));
@@ -91,8 +98,11 @@ export function arrangeForm(
       const itsSchema = resolveLocalSchema(root, member) as JsonObject;
       const description = textOf(member['description']) ?? textOf(itsSchema['description']);
       const entry = { caption, description, pointer };
+      const modelValue = isList
+        ? undefined
+        : (memberAt(modelValues, name) as JsonValue | undefined);
       if (typeof value === 'object' && value !== null) {
-        return [{ ...entry, entries: arrange(itsSchema, value, pointer) }];
+        return [{ ...entry, entries: arrange(itsSchema, value, modelValue, pointer) }];
       }
       const input = inputFor(itsSchema, () => {
         const field = projectParameterField(manifest, pointer, group);
@@ -100,10 +110,13 @@ export function arrangeForm(
         const isUnitOpen = isChosen || field.inferredFields.includes('unit');
         return { ...field, isUnitOpen, chosenUnit: inputUnits.get(pointer) };
       });
-      return [{ ...entry, value, input }];
+      const isOther = modelValue !== value;
+      return [{ ...entry, value, modelValue: isOther ? modelValue : undefined, input }];
     });
   };
-  return arrange(root, shownParameterValues(manifest, record), '');
+  const modelRecord = { ...record, groups: { [record.activeGroup]: { ...group, values: {} } } };
+  const modelValues = shownParameterValues(manifest, modelRecord);
+  return arrange(root, shownParameterValues(manifest, record), modelValues, '');
 }
 
 /** "holeDiameter" is read as "Hole diameter". */

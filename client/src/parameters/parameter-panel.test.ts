@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { partsShown, type DrivenApp } from '../../../src/main/fixtures/driven-app.ts';
+import { debugPage, partsShown, type DrivenApp } from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const openProject = shareProject();
@@ -166,4 +166,31 @@ test('a slider stops where the model takes its number, and lengths can be seen a
   await app.until(
     `document.querySelector('#parameters .problem').textContent === 'In mm: 13 is below the minimum 20.'`,
   );
+});
+
+test('a press below a field that is left has its click, though a line comes or goes above', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'hook.scad'), 'width = 9;\nhasHole = true;\ncube(width);');
+  await app.click('#files [title="hook.scad"]');
+  const tick = `document.querySelector('#parameters [type=checkbox]')`;
+  await app.until(`${tick} && ${values} === '9,on'`);
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const line = `document.querySelector('#parameters .model-value').textContent`;
+  const steps = [
+    ['12', 'The model says 9 mm', false],
+    ['9', '', true],
+  ] as const;
+  for (const [text, told, isTicked] of steps) {
+    await app.inPage(`document.querySelector('#parameters [type=text]').select()`);
+    await debug('Input.insertText', { text });
+    const [x, y] = (await app.inPage(`{
+      const { x, y } = ${tick}.getBoundingClientRect();
+      [x + 5, y + 5];
+    }`)) as [number, number];
+    const mouse = { x, y, button: 'left', clickCount: 1 };
+    await debug('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await app.until(`${line} === '${told}'`);
+    await debug('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+    await app.until(`${tick}.checked === ${isTicked}`);
+  }
 });

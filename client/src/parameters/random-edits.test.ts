@@ -75,6 +75,14 @@ test.each(trialSeeds(1, 2, 3, 4))(
         if (isShownOnly || unit === input.unit) await state.chooseUnit(field, unit);
         else await change(() => state.chooseUnit(field, unit));
       },
+      async followsModel() {
+        const changed = fields().filter(({ modelValue }) => modelValue !== undefined);
+        if (changed.length === 0) return;
+        const { pointer, modelValue } = pick(changed);
+        const field = () => fields().find((other) => other.pointer === pointer)!;
+        await change(() => state.followModel(field()));
+        expect(field()).toMatchObject({ value: modelValue, modelValue: undefined });
+      },
       resets: () => change(() => state.reset()),
       beginsToType: async () => state.type(pick(fields()), 'x'),
       selectsGroup: () => state.selectGroup(pick(state.groups.value)),

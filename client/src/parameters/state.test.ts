@@ -1,13 +1,13 @@
 import type { JsonObject } from '@zorlen/core';
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
-import { compileParameterManifest } from '@zorlen/parameters';
+import { compileParameterManifest, type ParameterOperation } from '@zorlen/parameters';
 import { expect, test, vi } from 'vitest';
 import {
   declarationOf,
   manifestInputOf,
 } from '../../../packages/parameters/src/fixtures/declarations.ts';
 import { inferParameterManifest } from '../../../packages/plugins/middleware/src/unit-inference/infer-parameter-manifest.ts';
-import type { FormField } from './form.ts';
+import type { FormField, FormSection } from './form.ts';
 import { keptInputUnits, moveInputUnits, type InputUnits } from './input-units.ts';
 import { ParameterState } from './state.ts';
 
@@ -113,4 +113,37 @@ test('the unit in which a length is seen stays with its file, over starts and an
   moveInputUnits('/parts', 'lid.scad', 'old/lid.scad');
   expect(await unitOf('lid.scad')).toBeUndefined();
   expect(await unitOf('old/lid.scad')).toBe('[in_i]');
+});
+
+test('a value that was changed beside the model tells what the model says, which decides again when asked', async () => {
+  const size = { type: 'array', items: { type: 'double' } };
+  const lid = { type: 'object', properties: { wall: { type: 'double' }, size } };
+  const modelWith = (wall: number) => manifestOf({ lid }, { lid: { wall, size: [1, 2] } });
+  const kept: ParameterOperation[] = [];
+  const keep = async (operation: ParameterOperation) => void kept.push(operation);
+  const state = new ParameterState({ preview() {}, keep, notify: fail });
+  state.showManifest(await modelWith(9));
+  const fields = () => {
+    const [{ entries }] = state.form.value as [FormSection];
+    const [wall, sizes] = entries as [FormField, FormSection];
+    return { wall, second: sizes.entries[1] as FormField };
+  };
+  await state.submit(fields().wall, '12');
+  await state.submit(fields().second, '7');
+  state.showManifest(await modelWith(15));
+  expect(fields()).toMatchObject({
+    wall: { value: 12, modelValue: 15 },
+    second: { value: 7, modelValue: undefined }, // it would become another list without it
+  });
+
+  await state.followModel(fields().wall);
+  const changed = { lid: { size: [1, 7] } };
+  expect(kept.at(-1)).toMatchObject({ values: changed, base: { lid: { wall: 12, size: [1, 7] } } });
+  state.showManifest(await modelWith(16));
+  expect(fields()).toMatchObject({
+    wall: { value: 16, modelValue: undefined },
+    second: { value: 7 },
+  });
+  await state.undo();
+  expect(fields().wall).toMatchObject({ value: 12, modelValue: 16 });
 });

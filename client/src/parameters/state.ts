@@ -1,4 +1,12 @@
-import { codeOf, deepFreeze, layOver, type JsonObject, type JsonValue } from '@zorlen/core';
+import {
+  codeOf,
+  deepFreeze,
+  isPlainRecord,
+  layOver,
+  parsePointer,
+  type JsonObject,
+  type JsonValue,
+} from '@zorlen/core';
 import {
   defaultParameterRecord,
   ParameterAdmissionError,
@@ -172,6 +180,14 @@ export class ParameterState {
     await this.#changeAll({ kind: 'reset-group', group: this.#record.value.activeGroup });
   }
 
+  /** Has the model's text decide again about a value that was changed beside it. */
+  async followModel({ pointer }: FormField): Promise<void> {
+    const { value: group } = this.activeGroup;
+    const { values: base } = groupInForce(this.#record.value);
+    const values = without(base, parsePointer(pointer)!);
+    await this.#changeAll({ kind: 'replace-group-values', group, values, base }, true);
+  }
+
   /** Puts another group of values into force. */
   async selectGroup(group: string): Promise<void> {
     await this.#changeAll({ kind: 'select-group', group });
@@ -299,6 +315,13 @@ interface Change {
   readonly operation: ParameterOperation;
   readonly record: ParameterRecord;
   readonly values: JsonObject;
+}
+
+/** The values without the one at the path. */
+function without(values: JsonObject, [name = '', ...path]: readonly string[]): JsonObject {
+  const { [name]: member, ...others } = values;
+  if (path.length === 0) return others;
+  return isPlainRecord(member) ? { ...others, [name]: without(member, path) } : values;
 }
 
 type WithoutPlace<Edit> = Edit extends unknown ? Omit<Edit, 'pointer'> : never;
