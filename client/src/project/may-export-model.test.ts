@@ -3,13 +3,18 @@ import { mayExportModel } from './may-export-model.ts';
 
 test.each([
   ['export default ({ width }) => box(width);', true],
-  ['export { plate as default };', true],
+  ["const page = 'https://example.org'; export { plate as default };", true],
   ["export * from './plate.ts';", true],
   ['exports.main = () => cuboid();', true],
   ['module.exports = () => cuboid();', true],
+  ["module.exports = { ...require('./plate.js') };", true],
   ['export const wall = 2;', false],
   ['exports.wall = 2;', false],
+  ['module.exports = { wall: 2 };', false],
   ['export function sizeOf(screw) { switch (screw) { default: return 3; } }', false],
-])('%s may be a model: %s', (script, isModel) => {
-  expect(mayExportModel(script)).toBe(isModel);
+  ['// 2 mm by default\nexport const wall = 2; /* not the\nmain one */', false],
+  ['def main():\n    return Box(1, 2, 3)', true, 'plate.py'],
+  ['"""Sizes of the\nmain plate"""\nwall = dict(default=2)  # of main', false, 'sizes.py'],
+])('%s may be a model: %s', (script, isModel, path = '') => {
+  expect(mayExportModel(script, path)).toBe(isModel);
 });

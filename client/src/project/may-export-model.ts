@@ -1,13 +1,22 @@
 import { drawsCircuit, runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
 
+// Texts in quotes are found and kept, since a "//" in them begins no comment.
+const commentOrText =
+  /("(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?|`(?:\\[^]|[^`\\])*`?)|(?<!\\)\/\*[^]*?(?:\*\/|$)|\/\/.*/g;
+/** A record in `module.exports` has its function by name, unless it takes over another one. */
+const modelExport =
+  /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\s*=\s*(?:[^\s{]|\{\s*\.\.\.)|\bexport\s*[*=]/;
+const pythonComment = /("""|''')[^]*?\1|#.*/g;
+
 /**
  * Tells scripts that only help models from those that may be one: these export their function by the name "main" or
  * as the default, and Python ones may do without one.
  */
 export function mayExportModel(script: string, path = ''): boolean {
   if (/\.[jt]sx$/i.test(path)) return drawsCircuit(script);
-  return (
-    /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\b|\bexport\s*[*=]|^result\s*=/m.test(script) ||
-    runsAsModel(script)
-  );
+  if (/\.py$/i.test(path)) {
+    const code = script.replaceAll(pythonComment, '');
+    return /\bmain\b|^result\s*=/m.test(code) || runsAsModel(script);
+  }
+  return modelExport.test(script.replaceAll(commentOrText, '$1'));
 }

@@ -4,6 +4,7 @@ import {
   isNotFoundError,
   joinRootedPath,
   parentPathOf,
+  Topic,
   type Unsubscribe,
 } from '@zorlen/core';
 import type { DirectoryEntry, WatchEvent } from '@zorlen/types';
@@ -32,6 +33,8 @@ export class FilesState {
   readonly rows: ReadonlySignal<readonly FileRow[] | undefined>;
   /** The row that the keyboard acts on. */
   readonly focused = signal('');
+  /** Tells the path of each listed file that was saved, by whichever program. */
+  readonly saves = new Topic<string>({ name: 'file-saves' });
   readonly #project: Pick<Project, 'follow' | 'files'>;
   readonly #listings = signal<ReadonlyMap<string, Listing>>(new Map());
   readonly #followed = new Map<string, Unsubscribe>();
@@ -116,8 +119,11 @@ export class FilesState {
         .filter((path) => parentPathOf(path) === folder && path !== '' && !known.has(path));
       for (const path of Array.from(gone)) this.toggle(path);
     };
-    // Saving a file changes nothing here, and a folder may have thousands of them.
-    const isNews = (event: WatchEvent) => event.type !== 'change' || !known.has(event.path);
+    const isNews = (event: WatchEvent) => {
+      if (event.type !== 'change' || !known.has(event.path)) return true;
+      this.saves.emit(event.path);
+      return false; // the list stays as it is, and the folder may have thousands of files
+    };
     this.#followed.set(folder, this.#project.follow(folder, read, isNews));
   }
 

@@ -1,6 +1,6 @@
-import { computed, effect, signal, type ReadonlySignal } from '@preact/signals';
+import { computed, effect, signal, untracked, type ReadonlySignal } from '@preact/signals';
 import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
-import { defaultLayout, tabKey, type LayoutTab } from '@zorlen/workbench';
+import { defaultLayoutFor, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
 import { isModelName, isSurelyModelName } from '../model/model-names.ts';
@@ -61,6 +61,8 @@ export class Workspace {
   #isOpen = false;
   /** The path of the file that was opened last. */
   #latest: string | undefined;
+  /** Whether each text that was looked at is still to become a model: it was made just now, or was empty then. */
+  readonly #isAwaited = new Map<string, boolean>();
   readonly #viewers = signal<ReadonlyMap<string, ViewerState>>(new Map());
   readonly #activeViewer = signal<string | undefined>(undefined);
 
@@ -92,6 +94,7 @@ export class Workspace {
       this.scope,
     );
     this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
+    this.scope.own(effect(() => this.#showOnceModel()));
     this.scope.own(
       this.history.otherBranch.subscribe((branch) => {
         if (branch !== undefined) this.dock.open(otherBranchTab);
@@ -107,7 +110,7 @@ export class Workspace {
     const kept = new KeptLayout(this.project, this.scope);
     const layout = await kept.read();
     if (this.scope.isClosed) return;
-    this.dock.arrange(layout ?? defaultLayout, this.dock.tabs); // the person may have been quicker
+    this.dock.arrange(layout ?? defaultLayoutFor(innerWidth), this.dock.tabs); // the person may have been quicker
     if (entry === undefined) this.#chooseFirstModel();
     else if (layout) this.#choose(entry); // the texts that were open are there
     else this.openFile(entry, { isPassing: true, keepsFocus: true });
@@ -118,7 +121,7 @@ export class Workspace {
   /** Puts the panels back to where they were at first. */
   resetLayout(): void {
     const staying = this.dock.tabs.filter(({ kind }) => kind !== 'panel');
-    this.dock.arrange(defaultLayout, staying);
+    this.dock.arrange(defaultLayoutFor(innerWidth), staying);
   }
 
   /** Shows a file's text, and its picture if it is a model. */
@@ -126,7 +129,7 @@ export class Workspace {
     this.#openText(path, options);
     const wayOn = wayToShape(path);
     if (wayOn) showNotice(wayOn);
-    void this.#showIfModel(path);
+    if (!options.isNew) void this.#showIfModel(path); // a new one is shown once its text is there
   }
 
   /** Shows a line of a text. Who mends a part goes on looking at the assembly that it belongs to. */
@@ -162,6 +165,9 @@ export class Workspace {
       open(tab);
     }
     for (const tab of active ? [...seen, active] : seen) open(tab); // in front, as they were
+    for (const [path, isAwaited] of Array.from(this.#isAwaited)) {
+      if (isAtOrBelow(path, from)) this.#isAwaited.set(moved(path), isAwaited);
+    }
     const { value: model } = this.chosenModel;
     if (model !== undefined && isAtOrBelow(model, from)) this.#choose(moved(model));
   }
@@ -195,6 +201,7 @@ export class Workspace {
   #openText(path: string, { isNew = false, ...options }: OpenFileOptions = {}): void {
     this.#latest = path;
     this.newFile.value = isNew ? path : undefined;
+    if (isNew) this.#isAwaited.set(path, true);
     this.files.reveal(path);
     // In passing, it would take the place of a text, which is small for a picture.
     const isPassing = options.isPassing === true && !isProgram(path);
@@ -210,6 +217,36 @@ export class Workspace {
   async #showIfModel(path: string): Promise<void> {
     if (!(await this.#isModel(path)) || path !== this.#latest) return;
     this.#choose(path);
+    this.#bringViewToFront();
+  }
+
+  /**
+   * A new text, or one that began empty, is shown as soon as it is a model. Others that become models, such as helpers,
+   * don't take the place of their assembly.
+   */
+  #showOnceModel(): void {
+    const file = this.texts.get(this.shownFile.value ?? '');
+    if (file?.state.value.name !== 'saved') return;
+    const { path, text } = file;
+    const isEmpty = text.trim() === '';
+    if (!this.#isAwaited.has(path)) this.#isAwaited.set(path, isEmpty);
+    if (isEmpty || !this.#isAwaited.get(path) || !isModelName(path)) return;
+    if (!isSurelyModelName(path) && !mayExportModel(text, path)) return;
+    this.#isAwaited.set(path, false);
+    untracked(() => {
+      this.#choose(path);
+      if (!this.#sharesGroupWithView(path)) this.#bringViewToFront(); // or it would hide what the person types
+    });
+  }
+
+  #sharesGroupWithView(path: string): boolean {
+    return tabGroupsOf(this.dock.layout.value).some(({ tabs }) => {
+      const keys = tabs.map(tabKey);
+      return keys.includes(tabKey(modelTab)) && keys.includes(tabKey({ kind: 'file', path }));
+    });
+  }
+
+  #bringViewToFront(): void {
     if (!this.dock.isInFront(modelTab)) this.dock.open(modelTab, { keepsFocus: true });
   }
 
@@ -230,7 +267,7 @@ export class Workspace {
     }
   }
 
-  /** The first model of a folder opens by itself, also when it is made there later. */
+  /** The first model of a folder opens by itself, also when it is made there later, or becomes one. */
   #chooseFirstModel(): void {
     const inOrder = createSerialQueue();
     this.scope.own(
@@ -242,6 +279,9 @@ export class Workspace {
         void inOrder(() => this.#openFirst([...surely, ...maybe]));
       }),
     );
+    this.scope.own(
+      this.files.saves.subscribe((path) => void inOrder(() => this.#openFirst([path]))),
+    );
   }
 
   async #openFirst(paths: readonly string[]): Promise<void> {
@@ -249,8 +289,9 @@ export class Workspace {
       if (this.chosenModel.value !== undefined || this.scope.isClosed) return;
       if (!(await this.#isModel(path))) continue;
       if (this.chosenModel.value !== undefined) return; // the person has chosen one meanwhile
-      if (this.#latest === undefined) this.openFile(path, { isPassing: true, keepsFocus: true });
-      else this.#choose(path); // the person reads another file
+      const inHand = this.#latest ?? this.shownFile.value;
+      if (inHand === undefined) this.openFile(path, { isPassing: true, keepsFocus: true });
+      else this.#choose(path); // the person reads or writes a text, which stays in front
       return;
     }
   }
