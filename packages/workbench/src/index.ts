@@ -1,4 +1,4 @@
-export { defaultLayout } from './default-layout.ts';
+export { defaultLayout, defaultLayoutFor } from './default-layout.ts';
 export { isometricDirection, namedDirections, type NamedDirection } from './directions.ts';
 export { openTab, removeTab, tabGroupsOf, tabKey } from './layout.ts';
 export {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { openTab, removeTab, type LayoutNode, type LayoutTab } from './index.ts';
+import {
+  defaultLayoutFor,
+  openTab,
+  removeTab,
+  type LayoutNode,
+  type LayoutSplit,
+  type LayoutTab,
+} from './index.ts';
 
 const file = (path: string): LayoutTab => ({ kind: 'file', path });
 const [a, b, c] = [file('a'), file('b'), file('c')];
@@ -30,4 +37,13 @@ test('opens a tab where it is, with what is new about it, or at the end of the f
   expect(openTab(layout, c)).toEqual(
     row({ tabs: [model, c], active: 1 }, { tabs: [a, b], active: 0 }),
   );
+});
+
+test.each([
+  [1280, [486, 461, 333]],
+  [1920, [680, 840, 400]],
+  [2560, [907, 1120, 533]],
+])('at first, a window of %i pixels has code, model and parameters at %j', (width, pixels) => {
+  const { children } = defaultLayoutFor(width) as LayoutSplit;
+  expect(children.map(({ size = 0 }) => Math.round(size * width))).toEqual(pixels);
 });
