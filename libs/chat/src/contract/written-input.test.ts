@@ -11,6 +11,11 @@ const read = (name: ToolName, input: JsonValue) => {
 
 const targetFile = 'a';
 
+// The process that reads these also saves what people type. It must neither be busy for minutes nor stumble.
+const openQuotes = `[${String.raw`\"`.repeat(1_000_000)}`;
+const nestedLists = '['.repeat(20_000) + ']'.repeat(20_000);
+const longWord = 'a'.repeat(10_000_000);
+
 test.each<[string, ToolName, JsonValue, JsonValue]>([
   [
     'null where a text has to be is no text',
@@ -53,6 +58,24 @@ test.each<[string, ToolName, JsonValue, JsonValue]>([
     'ask_questions',
     { questions: `[{'question': 'Isn\\'t it "5"?', 'options': None}]` },
     { questions: [{ question: `Isn't it "5"?` }] },
+  ],
+  [
+    'a long text in Python is read whole',
+    'test_model',
+    { files: `['${longWord}']` },
+    { files: [longWord] },
+  ],
+  [
+    'a text whose quotes never close is one item',
+    'test_model',
+    { files: openQuotes },
+    { files: [openQuotes] },
+  ],
+  [
+    'a text of lists within lists without an end is one item',
+    'test_model',
+    { files: nestedLists },
+    { files: [nestedLists] },
   ],
   [
     'a text that was cut off is no record',

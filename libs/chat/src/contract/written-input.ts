@@ -1,4 +1,11 @@
-import { isJsonObject, isPlainRecord, setOwn, type JsonObject, type JsonValue } from '@zorlen/core';
+import {
+  isJsonObject,
+  isPlainRecord,
+  isWireJson,
+  setOwn,
+  type JsonObject,
+  type JsonValue,
+} from '@zorlen/core';
 import { z } from 'zod';
 
 type Schema = JsonObject;
@@ -57,7 +64,7 @@ function isBlank(value: JsonValue): boolean {
 function fromText(schema: Schema, value: JsonValue): JsonValue {
   if (typeof value !== 'string' || !/^\s*[[{]/.test(value)) return value;
   const held = readJson(value) ?? readJson(fromPython(value));
-  if (held === undefined) return value;
+  if (!isWireJson(held)) return value; // lists within lists overflow the stack of their readers
   return typesOf(schema).has(Array.isArray(held) ? 'array' : 'object') ? held : value;
 }
 
@@ -75,14 +82,25 @@ const pythonWords: Readonly<Record<string, string>> = {
   False: 'false',
 };
 
-/** Models have learned to write such texts in Python, too, with quotes and words of its own. */
+/** What JSON writes in another way between its quotes. */
+const quotedParts: Readonly<Record<string, string>> = {
+  '"': String.raw`\"`,
+  [String.raw`\'`]: "'",
+};
+
+/**
+ * Models have learned to write such texts in Python, too, with quotes and words of its own. An expression for all that
+ * stands between two quotes would overflow the stack at long texts, and take minutes where quotes never close.
+ */
 function fromPython(text: string): string {
-  const parts = /"(?:[^"\\]|\\.)*"|'((?:[^'\\]|\\.)*)'|None|True|False/g;
-  return text.replaceAll(parts, (part: string, inside?: string) =>
-    inside === undefined
-      ? (pythonWords[part] ?? part)
-      : `"${inside.replaceAll(String.raw`\'`, "'").replaceAll('"', String.raw`\"`)}"`,
-  );
+  let openQuote: string | undefined;
+  return text.replaceAll(/\\.|["']|None|True|False/gs, (part) => {
+    if (part === openQuote) openQuote = undefined;
+    else if (openQuote !== undefined) return quotedParts[part] ?? part;
+    else if (part === '"' || part === "'") openQuote = part;
+    else return pythonWords[part] ?? part;
+    return '"';
+  });
 }
 
 function typesOf(schema: Schema): ReadonlySet<unknown> {
