@@ -55,6 +55,12 @@ test.each([
   ],
   ['export default function App() { return <Layout><Home /></Layout>; }', false],
   ['const board: Array<a> = []; export default () => <board />;', true],
+  ['const pictures = "image/*"; export default () => <board />; // no <p>', true],
 ])('%s draws a circuit: %s', (script, isCircuit) => {
   expect(drawsCircuit(script)).toBe(isCircuit);
+});
+
+test('what a model repeats without an end is read in one go', () => {
+  expect(runsAsModel(`from build123d import *\n${'a'.repeat(1_000_000)}`)).toBe(true);
+  expect(drawsCircuit(`<board />${'/* '.repeat(1_000_000)}`)).toBe(false);
 });

@@ -1,5 +1,5 @@
 const importsLibrary = /^(?:from\s+build123d\b|import\s.*\bbuild123d\b)/m;
-const longText = /[a-z]*("""|''')[^]*?\1/gi;
+const longText = /(?<![a-z])[a-z]*("""|''')[^]*?\1/gi;
 /** Imports, functions, classes, and variables that nothing is called for. What lies within them is indented. */
 const onlyHelps =
   /^(?:$|[\s#@)\]}]|(?:from|import|def|async\s+def|class|try|except|else)\b|if\s+TYPE_CHECKING\b|[\w\s,]+(?::[^=]*)?=(?!=)[^(]*$)/;
@@ -11,7 +11,8 @@ export function runsAsModel(script: string): boolean {
   return lines.some((line) => !onlyHelps.test(line));
 }
 
-const comment = /\/\*[^]*?\*\/|(?<!:)\/\/.*/g;
+const comment = /\/\*[^]*?(?:\*\/|($))|(?<!:)\/\/.*/g;
+const lineComment = /(?<!:)\/\/.*/g;
 const pageElement =
   /(?<![\w$])<(?:a|article|body|br|button|canvas|div|footer|form|h[1-6]|head|header|html|iframe|img|input|label|li|link|main|nav|ol|p|pre|section|select|span|strong|style|svg|table|textarea|ul|video)[\s/>]/;
 const boardElement = /<(?:board|mountedboard|panel)[\s/>]/;
@@ -23,7 +24,11 @@ const circuitSign =
  * Web pages and the parts of other circuits are written in such files, too.
  */
 export function drawsCircuit(script: string): boolean {
-  const code = script.replaceAll(comment, '');
+  // What begins like a comment and never ends is none, as in accept="image/*". Taking it whole saves looking for an end
+  // from each further one.
+  const code = script.replaceAll(comment, (part, unended?: string) =>
+    unended === undefined ? '' : part.replaceAll(lineComment, ''),
+  );
   if (pageElement.test(code)) return false;
   if (boardElement.test(code)) return /\bexport\b/.test(code);
   return circuitSign.test(code) && /\bexport\s+default\b|\bas\s+default\b/.test(code);
