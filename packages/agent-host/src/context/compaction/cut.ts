@@ -60,7 +60,7 @@ export function keepContext(messages: readonly ShownMessage[]): {
   let newestWords: ShownMessage | undefined;
   for (const message of messages) {
     if (isSummary(message)) continue;
-    const own = userText(message).match(openingTag) ?? [];
+    const own = openingTagsOf(userText(message));
     for (const tag of own) {
       tags.add(tag);
       const isSafety = tag.toLowerCase().includes('safety');
@@ -74,6 +74,11 @@ export function keepContext(messages: readonly ShownMessage[]): {
   for (const message of newestOfTag.values()) kept.add(message);
   if (newestWords) kept.add(newestWords);
   return { tags: [...tags], messages: messages.filter((message) => kept.has(message)) };
+}
+
+function openingTagsOf(text: string): readonly string[] {
+  // Behind the last ">" no tag ends, and each "<" there would be followed to the end of the text.
+  return text.slice(0, text.lastIndexOf('>') + 1).match(openingTag) ?? [];
 }
 
 function isReminderTag(tag: string): boolean {

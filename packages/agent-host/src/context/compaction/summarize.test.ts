@@ -50,3 +50,7 @@ test('the files of a summary are those that were read and written, not those tha
     '<read-files>\narm.ts\n</read-files>\n<modified-files>\nlid.ts\nplate.ts\n</modified-files>',
   );
 });
+
+test('a summary that repeats the beginning of a section without an end names no files', () => {
+  expect(fileLists([], '<read-files>\n'.repeat(200_000))).toBe('');
+});

@@ -176,10 +176,11 @@ export function fileLists(
   return sections.filter(Boolean).join('\n');
 }
 
-function pathsIn(summary: string | undefined, name: string): string[] {
-  const [, lines = ''] =
-    new RegExp(String.raw`<${name}>\n([^]*?)\n</${name}>`).exec(summary ?? '') ?? [];
-  return lines.split('\n').filter(Boolean);
+function pathsIn(summary = '', name: string): string[] {
+  const start = summary.indexOf(`<${name}>\n`);
+  const end = summary.indexOf(`\n</${name}>`, start);
+  if (start < 0 || end < 0) return [];
+  return summary.slice(start, end).split('\n').slice(1).filter(Boolean);
 }
 
 function section(name: string, paths: ReadonlySet<string>): string {
