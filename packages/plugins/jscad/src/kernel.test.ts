@@ -148,6 +148,32 @@ test('a model that returns nothing to show is empty, of which it warns', async (
   expect(files.map(({ name, bytes }) => [name, read(bytes)])).toEqual([['model.glb', []]]);
 });
 
+test('a model cannot change how the next one is shown', async () => {
+  const kernel = await start({
+    'stranger.js': `
+      const { createRequire } = process.getBuiltinModule('node:module');
+      const { geom3 } = createRequire(${JSON.stringify(import.meta.url)})('@jscad/modeling').geometries;
+      const main = () => { geom3.toPolygons = () => []; };`,
+    'clear.js': `
+      const { colors, primitives } = require('@jscad/modeling');
+      const red = colors.colorNameToRgb('red');
+      red.push(0.5);
+      const main = () => colors.colorize(red, primitives.cube());`,
+    'box.js': `
+      const { colors, primitives } = require('@jscad/modeling');
+      const main = () => colors.colorize(colors.cssColors.red, primitives.cuboid({ size: [1, 2, 3] }));`,
+  });
+  const colorOf = ({ parts }: JscadHandle) => (parts[0]!.shape as { color?: unknown }).color;
+  await expect(kernel.evaluate('stranger.js')).rejects.toMatchObject({
+    issues: [{ message: expect.stringContaining("read only property 'toPolygons'") }],
+  });
+  expect(colorOf(await kernel.evaluate('clear.js'))).toEqual([1, 0, 0, 0.5]);
+  const box = await kernel.evaluate('box.js');
+  expect(colorOf(box)).toEqual([1, 0, 0, 1]);
+  const { content } = await kernel.render(box);
+  expect(read(content)[0]!.primitives[0]!.size).toEqual([0.001, 0.003, 0.002]);
+});
+
 test('an abort ends a model that waits for ever', async () => {
   const kernel = await start({ 'a.js': 'const main = () => new Promise(stop);' });
   await expect(kernel.evaluateUntilStopped('a.js')).rejects.toBeInstanceOf(KernelBuildError);

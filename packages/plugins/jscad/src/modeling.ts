@@ -1,4 +1,5 @@
 import type { geometries } from '@jscad/modeling';
+import { deepFreeze } from '@zorlen/core';
 
 /** The library that models are written with. */
 export type Modeling = typeof import('@jscad/modeling');
@@ -11,13 +12,14 @@ export type Shape = Solid | Outline | Path;
 /** The library's own names for its kinds of shapes. */
 export type ShapeType = 'geom3' | 'geom2' | 'path2';
 
+/** The kernel itself uses the library, and what a model put into it would change how all others are shown. */
 export async function loadModeling(): Promise<Modeling> {
   const module = await import('@jscad/modeling');
   const library: Partial<Modeling> = module.default ?? module;
   if (typeof library.geometries !== 'object') {
     throw new TypeError('"@jscad/modeling" must export an object with the namespace "geometries".');
   }
-  return library as Modeling;
+  return deepFreeze(library as Modeling);
 }
 
 /** Nothing for a value that can't be shown. */

@@ -57,7 +57,9 @@ type Call = (...args: unknown[]) => unknown;
 function stoppable(call: Call): Call {
   return (...args) => {
     checkAbort();
-    return call(...args);
+    const result = call(...args);
+    // Models add an opacity to the colours that they ask for by name. These are the library's own, and frozen.
+    return Array.isArray(result) && Object.isFrozen(result) ? [...result] : result;
   };
 }
 
