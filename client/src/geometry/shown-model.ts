@@ -44,7 +44,7 @@ export interface Display {
 
 const loader = new GLTFLoader(withinFile());
 
-/** What has no colour of its own. Lit, this grey is nearly as white as the ground of the light view. */
+/** What has no colour of its own. Lines in it could hardly be seen, and lit surfaces are as white as the light ground. */
 const plainGrey = new Color(0.7, 0.7, 0.7);
 
 /** Stands out from both grounds. With more blue, plain parts look painted, and like the chosen one. */
