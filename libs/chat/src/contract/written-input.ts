@@ -64,7 +64,7 @@ function isBlank(value: JsonValue): boolean {
 function fromText(schema: Schema, value: JsonValue): JsonValue {
   if (typeof value !== 'string' || !/^\s*[[{]/.test(value)) return value;
   const held = readJson(value) ?? readJson(fromPython(value));
-  if (!isWireJson(held)) return value; // lists within lists overflow the stack of their readers
+  if (!isWireJson(held)) return value; // nested too deep, it would overflow the stack of its readers
   return typesOf(schema).has(Array.isArray(held) ? 'array' : 'object') ? held : value;
 }
 
