@@ -1,6 +1,7 @@
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import { expect, test } from 'vitest';
+import { combineSolids } from '../booleans/combine-solids.ts';
 import { measureArea, measureVolume } from '../booleans/measures.ts';
 import { listDistinctFaces } from '../distinct-faces.ts';
 import { buildSolid } from '../fixtures/build-casting.ts';
@@ -45,6 +46,21 @@ test.for<[string, (x: number, y: number, z: number) => boolean, number]>([
     volume: expect.closeTo(volume),
     openEdgeCount: 0,
   });
+});
+
+// By itself, OpenCascade gives the first one back solid, and only one side of the second one hollow.
+test.for([
+  ['side', 10, 16, 9854.5],
+  ['top', 3, 10, 7886.5],
+] as const)('the wall of a round groove may touch that of the %s', ([, y, height, volume]) => {
+  const axis = new oc.gp_Ax2(new oc.gp_Pnt(-50, y, 2), new oc.gp_Dir(1, 0, 0));
+  const rod = new oc.BRepPrimAPI_MakeCylinder(axis, 4, 100).Shape();
+  const whole = block(50, 36, height);
+  const { shape: solid } = combineSolids(oc, 'cut', whole, [rod], { simplify: true });
+  const openings = openingsOf(solid, (_x, _y, z) => z < 0.1);
+  const hollow = hollowSolid(oc, { solid, openings, thickness: 2, isQuick: true })!;
+  // Where walls touch, they are made some thousandths of a millimetre thicker.
+  expect(measureVolume(oc, hollow.shape).size).toBeCloseTo(volume, -2);
 });
 
 test('a wall that is thicker than the solid is refused', () => {

@@ -82,7 +82,7 @@ function thicken(
     if (
       (isSound(oc, shape) || isClosed(oc, shape)) &&
       areInnerFacesApart(oc, wall, operation) &&
-      (hasInnerFaces(oc, wall, shape) || hasEachWall(oc, wall, shape))
+      (hasInnerFaces(wall, operation) || hasEachWall(oc, wall, shape))
     ) {
       return {
         shape,

@@ -9,7 +9,6 @@ import {
   type Point,
 } from '../booleans/places.ts';
 import { takeShapes } from '../booleans/steps.ts';
-import { listDistinctFaces } from '../distinct-faces.ts';
 import { roughBoundsOf } from '../exact-bounds.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { extractShapeFaces } from '../shape-faces.ts';
@@ -53,9 +52,17 @@ export function areInnerFacesApart(
     );
 }
 
-/** Mostly, each face that gets a wall has another one at its wall's inside. To ask places takes longer. */
-export function hasInnerFaces(oc: OpenCascadeInstance, { walled }: Wall, result: TopoDS_Shape) {
-  return listDistinctFaces(oc, result).length >= 2 * walled.length;
+/**
+ * Mostly, each face that gets a wall has another one at its wall's inside. To ask places takes longer. To count faces is
+ * not enough: where walls touch, some are divided, which hides that others are missing.
+ */
+export function hasInnerFaces(
+  { walled }: Wall,
+  offset: Pick<BRepBuilderAPI_MakeShape, 'Generated'>,
+): boolean {
+  return walled.every((face) =>
+    takeShapes(offset.Generated(face)).some((inner) => inner.ShapeType() === 'TopAbs_FACE'),
+  );
 }
 
 /**
