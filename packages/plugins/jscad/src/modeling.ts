@@ -12,13 +12,13 @@ export type Shape = Solid | Outline | Path;
 /** The library's own names for its kinds of shapes. */
 export type ShapeType = 'geom3' | 'geom2' | 'path2';
 
-/** The kernel itself uses the library, and what a model put into it would change how all others are shown. */
 export async function loadModeling(): Promise<Modeling> {
   const module = await import('@jscad/modeling');
   const library: Partial<Modeling> = module.default ?? module;
   if (typeof library.geometries !== 'object') {
     throw new TypeError('"@jscad/modeling" must export an object with the namespace "geometries".');
   }
+  // The kernel uses this copy itself. A model that changed it would change how all others are shown.
   return deepFreeze(library as Modeling);
 }
 
