@@ -22,12 +22,22 @@ export function refusalOf(issues: readonly KernelIssue[], fallback: string): Rpc
   return { success: false, errorCode, message: messageOfIssues(issues, fallback) };
 }
 
+/** Says why a model has no shapes. Without an error, a warning may tell it, such as that of a misspelled name. */
+export function refusalOfEmpty(issues: readonly KernelIssue[]): RpcRefusal {
+  return refusalOf(issues, ['The model has no shapes.', ...linesOf(issues)].join('\n'));
+}
+
 /** The errors with their places, one a line. */
 export function messageOfIssues(issues: readonly KernelIssue[], fallback: string): string {
-  const lines = errorsIn(issues).map(({ message, location }) =>
+  return linesOf(errorsIn(issues)).join('\n') || fallback;
+}
+
+/** A model's issues mostly come again with its view. */
+function linesOf(issues: readonly KernelIssue[]): string[] {
+  const lines = issues.map(({ message, location }) =>
     location ? `${location.fileName}:${location.startLineNumber}: ${message}` : message,
   );
-  return lines.join('\n') || fallback;
+  return [...new Set(lines)];
 }
 
 function errorsIn(issues: readonly KernelIssue[]): KernelIssue[] {

@@ -4,8 +4,8 @@ import { readGlbChunks } from '@zorlen/gltf';
 import type { ExportFile } from '@zorlen/runtime';
 import type { RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
 import { namedDirections } from '@zorlen/workbench';
-import { glbBounds } from '../container/model-bounds.ts';
-import { refusalOf } from '../issues.ts';
+import { glbBounds, isEmpty } from '../container/model-bounds.ts';
+import { refusalOf, refusalOfEmpty } from '../issues.ts';
 import { evaluatePoseRequest, type Pose } from '../mechanism/evaluate-pose-request.ts';
 import { mechanismOfGlb, poseGlb } from '../mechanism/pose-glb.ts';
 import type { RuntimeOptions } from '../runtime-options.ts';
@@ -141,13 +141,17 @@ async function renderingOf(
     .read({ signal });
   if (outcome.superseded) throw new Error('The model was shown again meanwhile.');
   const { rendering } = outcome;
-  return rendering.success
-    ? {
-        view: rendering.view,
-        artifact: rendering.artifact,
-        sourceRevision: rendering.sourceRevision,
-      }
-    : refusalOf(rendering.issues, 'The model could not be shown.');
+  if (!rendering.success) return refusalOf(rendering.issues, 'The model could not be shown.');
+  // OpenSCAD shows what a fault has left of a model, which may be nothing.
+  if (isEmpty(rendering.artifact)) {
+    const built = evaluated.superseded ? [] : evaluated.evaluation.issues;
+    return refusalOfEmpty([...built, ...rendering.issues]);
+  }
+  return {
+    view: rendering.view,
+    artifact: rendering.artifact,
+    sourceRevision: rendering.sourceRevision,
+  };
 }
 
 /** A model without a mechanism is shown as it is. */

@@ -1,6 +1,7 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { readGlbChunks, type GlbChunks } from '@zorlen/gltf';
 import type { Vector } from '@zorlen/kinematics/vectors';
+import type { RuntimeArtifact } from '@zorlen/runtime';
 import { accessorReader } from './accessor-reader.ts';
 import { recordAt, recordsIn } from './glb-records.ts';
 import { identity, localMatrix, multiply, transformed, type Matrix } from './matrices.ts';
@@ -29,6 +30,12 @@ export function millimeterBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
 export function glbBounds(glb: Uint8Array): ModelBounds | undefined {
   const chunks = readGlbChunks(glb);
   return chunks && millimeterBoundsOf(chunks);
+}
+
+/** Whether a rendering is a GLB without any shape: kernels write no mesh for what is empty. */
+export function isEmpty({ content }: RuntimeArtifact): boolean {
+  const chunks = content instanceof Uint8Array ? readGlbChunks(content) : undefined;
+  return chunks !== undefined && recordsIn(chunks.json['meshes']).length === 0;
 }
 
 /** The box around a model in metres with Y up, as glTF has it. */

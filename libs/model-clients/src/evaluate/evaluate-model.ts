@@ -5,7 +5,7 @@ import type { Vector } from '@zorlen/kinematics/vectors';
 import type { RuntimeArtifact, TessellationReport } from '@zorlen/runtime';
 import type { RenderingOutcome, RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
-import { millimeterBoundsOf } from '../container/model-bounds.ts';
+import { isEmpty, millimeterBoundsOf } from '../container/model-bounds.ts';
 import { reportModelMechanism } from '../mechanism/report-model-mechanism.ts';
 import type { RuntimeOptions } from '../runtime-options.ts';
 import { useDocument } from '../use-document.ts';
@@ -29,6 +29,7 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
       const report = await useDocument(options, use, async (document, client) => {
         const { evaluation, rendering } = await buildAndRender(document, signal);
         const found = withoutRepeats([...evaluation.issues, ...(rendering?.issues ?? [])]);
+        // A file that only holds modules has no shapes either, but then nothing is wrong with it.
         const isMissing = found.length > 0 && rendering?.success && isEmpty(rendering.artifact);
         const issues = isMissing ? [noShapes(evaluation.kernelId), ...found] : found;
         const isReady = evaluation.success && rendering?.success && !isMissing;
@@ -52,12 +53,6 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
       return options.mapRuntimeError(error, path);
     }
   };
-}
-
-/** A file that only holds modules has no shapes either, but then nothing is wrong with it. */
-function isEmpty({ content }: RuntimeArtifact): boolean {
-  const chunks = content instanceof Uint8Array ? readGlbChunks(content) : undefined;
-  return chunks !== undefined && millimeterBoundsOf(chunks) === undefined;
 }
 
 function noShapes(kernelId = 'unknown'): KernelIssue {
