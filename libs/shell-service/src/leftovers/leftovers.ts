@@ -14,8 +14,10 @@ export interface LeftoversOptions {
 
 const firstPause = 1000; // most commands have ended by then
 const shortPause = 250;
-/** How much longer than a look the pause after it takes: there may be many files. */
+/** How much longer than a look the pause after it takes: with many folders, a look takes a processor for seconds. */
 const pausePerLook = 20;
+const longPause = 10_000; // so long, what a command makes after many folders may stay in use
+const leastPausePerLook = 4; // on a slow disk, a look may take half a minute
 /** How often something is taken out of use before the command is ended. What it puts back ends it at once. */
 const mostRounds = 5;
 
@@ -59,8 +61,7 @@ export class Leftovers {
       if (signal.aborted) return;
       const begun = performance.now();
       await this.#lookWhileRunning().catch(() => undefined); // the last look tells what is wrong
-      const usual = Math.max(firstPause, (performance.now() - begun) * pausePerLook);
-      pause = this.#hasSuspicion ? shortPause : usual;
+      pause = this.#hasSuspicion ? shortPause : pauseAfter(performance.now() - begun);
     }
   }
 
@@ -101,6 +102,11 @@ export class Leftovers {
       this.#told.add(told);
     }
   }
+}
+
+function pauseAfter(look: number): number {
+  const usual = Math.min(look * pausePerLook, longPause);
+  return Math.max(firstPause, usual, look * leastPausePerLook);
 }
 
 /** A command that knew when the next look comes could hide what it makes for that moment. */
