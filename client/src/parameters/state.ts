@@ -106,15 +106,6 @@ export class ParameterState {
     if (isMended) this.#keepDrafts(([, { isUnsaved }]) => !isUnsaved);
   }
 
-  clear(): void {
-    this.#manifest.value = undefined;
-    this.#record.value = defaultParameterRecord;
-    this.#isRecordReadable = true;
-    this.drafts.value = new Map();
-    this.#inputUnits.value = new Map();
-    this.#undos = [];
-  }
-
   /** What was refused in other fields is given up. */
   type({ pointer }: FormField, text: string): void {
     this.drafts.value = new Map([[pointer, { text }]]);
