@@ -394,6 +394,15 @@ test('what models leave behind is freed, also what they make before they are cal
   }
 });
 
+test('the text of a file is read, also when it ends in a name of one', async () => {
+  const { handle, render } = await evaluate(`
+    return box().blobSTL().text().then((text) => {
+      return replicad.importSTL(text.trimEnd().replace(/endsolid.*$/, 'endsolid lid.stl'));
+    });`);
+  const { content } = await render(handle);
+  expect(read(content)).toMatchObject([{ primitives: [{ box: '0,1 0,2 0,3' }] }]);
+});
+
 test('a CommonJS script may export its function as a method', async () => {
   const kernel = await start({
     'a.js': `
@@ -467,6 +476,14 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     'a size with its unit',
     modelOf(`return drawCircle('80 mm').sketchOnPlane().extrude(3);`),
     { message: 'A size must be a number, such as 80, but this one is “80 mm”.' },
+  ],
+  [
+    'the name of a file in place of the file',
+    modelOf(`return replicad.importSTEP('bearing.step').translate(1, 0, 0);`),
+    {
+      message: `importSTEP takes the file itself, not its name. Write "import file from './bearing.step'", then "await importSTEP(file)".`,
+      location: { fileName: 'a.ts' },
+    },
   ],
   [
     'a shape that was used up',

@@ -16,7 +16,7 @@ export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call)
         deterministicErrors: false,
       }),
   );
-  return async (imported) => {
+  const importFile = async (imported: unknown) => {
     const file =
       imported instanceof Blob ? imported : new Blob([imported as Uint8Array<ArrayBuffer>]);
     const bytes = new Uint8Array(await file.arrayBuffer());
@@ -31,4 +31,17 @@ export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call)
     const solid = await read(file);
     return remember(bytes, () => solid);
   };
+  return (imported) => {
+    refuseFileName(op, imported); // not in a promise, which some models forget to await
+    return importFile(imported);
+  };
+}
+
+/** Any other text is taken for what stands in a file. */
+function refuseFileName(op: string, imported: unknown): void {
+  if (typeof imported !== 'string' || !/^.+\.(step|stp|stl)$/i.test(imported)) return;
+  const path = /^[./]/.test(imported) ? imported : `./${imported}`;
+  throw new Error(
+    `${op} takes the file itself, not its name. Write "import file from '${path}'", then "await ${op}(file)".`,
+  );
 }
