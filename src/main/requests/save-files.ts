@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join } from 'node:path';
 import { assertRootedPath, fileNameOf, isPlainRecord } from '@zorlen/core';
@@ -33,7 +33,13 @@ export function answerSaveRequests({ shell, seededPick }: SaveRequestOptions): v
         suggested: join(folder ?? '', first.name),
         filters: [{ name: first.name, extensions: [extname(first.name).slice(1)] }],
       });
-      return path === undefined ? undefined : { folder: dirname(path), paths: [path] }; // the dialog has asked before it replaces a file
+      if (path === undefined) return undefined;
+      // The dialog has asked before it replaces a file, but knows nothing of the ending that is added here.
+      const isReplaced = statSync(path, { throwIfNoEntry: false })?.isFile();
+      const completed = isReplaced ? path : withEnding(path, first.name);
+      const isUnasked = completed !== path && existsSync(completed);
+      if (isUnasked && !(await mayReplace(shell, page, [completed]))) return undefined;
+      return { folder: dirname(path), paths: [completed] };
     }
     const chosen = await shell.dialogs.folder(folder === undefined ? {} : { startIn: folder });
     if (chosen === undefined) return undefined;
@@ -53,6 +59,17 @@ export function answerSaveRequests({ shell, seededPick }: SaveRequestOptions): v
     }
     return paths;
   });
+}
+
+/** Gives a path the ending of the offered name, unless it has one: "lid.v2" has none, but "lid.stp" is a STEP file, too. */
+function withEnding(path: string, offered: string): string {
+  const ending = offered.endsWith('.gcode.3mf') ? '.gcode.3mf' : extname(offered);
+  if (path.toLowerCase().endsWith(ending.toLowerCase())) return path;
+  const typed = extname(path);
+  // Of ".gcode.3mf", some dialogs add or leave ".3mf" alone.
+  const isPart = ending.split('.').includes(typed.slice(1).toLowerCase());
+  if (isPart) return path.slice(0, path.length - typed.length) + ending;
+  return /^\.[a-z]+$/i.test(typed) ? path : path + ending;
 }
 
 function readRequest(payload: unknown): SaveFilesRequest {
