@@ -243,7 +243,8 @@ export class MillFacts {
     } else if (!status.playing && run) {
       const endedAt = new Date(now).toISOString();
       const state = outcomeOf(run, status, before);
-      this.ended = { ...runOf(run, before), state, endedAt };
+      const { stage: _, paused: __, ...last } = runOf(run, before); // it waits for nothing any more
+      this.ended = { ...last, state, endedAt };
       this.stoppedHeight = state === 'completed' ? undefined : status.machine.z;
       this.endedAt = now;
       this.#run = undefined;

@@ -168,6 +168,16 @@ test('a program is paused, goes on, and is cancelled; one started at the mill is
   await room.use('controller:run.cancel');
   const cancelled = await room.untilRun('cancelled');
   assert.equal(cancelled.run?.runId, 'qiv-two');
+  assert.equal(cancelled.run.stage, undefined);
+
+  await room.until(({ state }) => state.status === 'ready');
+  await room.start(rows(200), 'three');
+  await room.untilRun('running');
+  await room.use('controller:run.pause');
+  await room.untilRun('paused');
+  await room.use('controller:run.cancel');
+  const { run } = await room.untilRun('cancelled');
+  assert.deepEqual([run?.runId, run?.paused], ['qiv-three', undefined]);
 
   room.simulator.controller.play(rows(100), 1);
   const external = await room.until(({ run }) => run?.origin === 'external');
