@@ -136,9 +136,12 @@ describe('the built-in slicer', () => {
     expect(Math.max(...along(2))).closeTo(4, 0.001);
   });
 
-  test('never leaves what the printer reaches', async () => {
-    const buildVolume = { width: 30, depth: 20, height: 10 };
-    const { toolpath } = await slice([box([0, 0, 0], [30, 20, 10])], { buildVolume });
+  const buildVolume = { width: 30, depth: 20, height: 10 };
+  test.for<[string, Partial<SlicerOptions>]>([
+    ['a bed and a height of one’s own', { bedWidth: 30, bedDepth: 20, buildHeight: 10 }],
+    ['a known printer', { buildVolume, bedWidth: 900, bedDepth: 900, buildHeight: 900 }],
+  ])('never leaves what the printer reaches: %s', async ([, options]) => {
+    const { toolpath } = await slice([box([0, 0, 0], [30, 20, 10])], options);
     for (const { to } of linesOf(toolpath)) {
       expect(to.every((value, axis) => value >= 0 && value <= [30, 20, 10.001][axis]!)).toBe(true);
     }
@@ -308,7 +311,24 @@ describe('the built-in slicer', () => {
     positions: cube.positions.map((value, at) => (at < 12 ? value / 50 : value)),
   };
   test.for<[string, TriangleMesh, Partial<SlicerOptions>, RegExp]>([
-    ['a model larger than the plate', box([0, 0, 0], [300, 10, 5]), {}, /300 × 10 × 5 mm.*256/],
+    [
+      'a model larger than the plate',
+      box([0, 0, 0], [300, 10, 5]),
+      {},
+      /300 × 10 × 5 mm.*256.*bedWidth/,
+    ],
+    [
+      'a model larger than a known printer',
+      box([0, 0, 0], [5, 5, 11]),
+      { buildVolume },
+      /builds 30 × 20 × 10 mm\. Turn the model/,
+    ],
+    [
+      'a bed in metres',
+      cube,
+      { bedDepth: 0.22 },
+      /setting bedDepth must lie between 10 and 2000 mm/,
+    ],
     ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than 0.3 mm everywhere/],
     ['a part in metres', box([0, 0, 0], [0.02, 0.03, 0.02]), {}, /0\.02 × 0\.03 × 0\.02 mm.*"Unit/],
     ['a flat model', box([0, 0, 0], [30, 30, 0]), {}, /^This model is flat\./],

@@ -41,6 +41,10 @@ export const slicerOptionsSchema = z.strictObject({
   preset: z.string().optional().describe('How fine it is, such as "standard" or "fine".'),
 
   // The reference slicer alone
+  // How large the printer builds, unless buildVolume tells it. Many are of this size.
+  bedWidth: millimetres.default(256),
+  bedDepth: millimetres.default(256),
+  buildHeight: millimetres.default(256).describe('How high the printer builds, in millimetres.'),
   layerHeight: millimetres.optional(),
   lineWidth: millimetres.optional(),
   filamentDiameter: millimetres.optional(),
@@ -59,6 +63,7 @@ export const slicerOptionsSchema = z.strictObject({
     .describe('What is loaded, such as "PETG": the program states it, and printers compare.'),
   nozzleDiameter: millimetres.optional(),
   printerModel: z.string().optional().describe('The printer’s name in the program.'),
+  /** What a machine itself states; print planning gives it, so that no choice makes a printer larger. */
   buildVolume: z
     .strictObject({ width: z.number(), depth: z.number(), height: z.number() })
     .optional(),

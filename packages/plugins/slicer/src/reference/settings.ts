@@ -20,6 +20,8 @@ export interface ReferenceSettings {
   /** The plate's name, as the slicers know it. */
   readonly plate: string | undefined;
   readonly buildVolume: Size;
+  /** Whether buildVolume was given, so that bedWidth, bedDepth and buildHeight don't count. */
+  readonly isVolumeTold: boolean;
 }
 
 export interface Size {
@@ -35,9 +37,6 @@ export class SlicerSettingError extends CodedError {
     super('TRANSCODER_OPTIONS_INVALID', message);
   }
 }
-
-/** What most printers of this size take; the planner of a machine's jobs gives its own. */
-const defaultBuildVolume: Size = { width: 256, depth: 256, height: 256 };
 
 /** PLA sticks to the first layer better when that is no thinner than this. */
 const LEAST_FIRST_LAYER = 0.2;
@@ -65,7 +64,7 @@ export function resolveReferenceSettings(options: SlicerOptions): ReferenceSetti
     const known = Object.keys(presetLayerHeights).join(', ');
     throw new SlicerSettingError(`There is no quality preset "${preset}". Choose one of ${known}.`);
   }
-  const { material = 'PLA' } = options;
+  const { material = 'PLA', bedWidth: width, bedDepth: depth, buildHeight: height } = options;
   const [polymer = ''] = material.toUpperCase().split(/[^A-Z]/); // of "PLA-CF" or "PETG HF"
   const advised = getOwn(materials, polymer);
   const nozzleTemperature = options.nozzleTemperature ?? advised?.nozzle;
@@ -89,7 +88,8 @@ export function resolveReferenceSettings(options: SlicerOptions): ReferenceSetti
     cooling: advised?.cooling ?? 0.5,
     printerModel: options.printerModel,
     plate: bambuPlates.find(({ id }) => id === plate)?.name ?? plate,
-    buildVolume: options.buildVolume ?? defaultBuildVolume,
+    buildVolume: options.buildVolume ?? { width, depth, height },
+    isVolumeTold: options.buildVolume !== undefined,
   };
   assertPrintable(settings);
   return settings;
@@ -104,7 +104,7 @@ export function leastLineWidth({
 
 /** What a nozzle can't do would end as a failed print, or in a damaged hot end. */
 function assertPrintable(settings: ReferenceSettings): void {
-  const { nozzleDiameter: nozzle, lineWidth, buildVolume } = settings;
+  const { nozzleDiameter: nozzle, lineWidth, buildVolume, isVolumeTold } = settings;
   const bounds: readonly (readonly [string, number, number, number, string])[] = [
     ['nozzleDiameter', nozzle, 0.1, 2, 'mm'],
     ['lineWidth', lineWidth, leastLineWidth(settings), nozzle * 2, 'mm'],
@@ -113,9 +113,9 @@ function assertPrintable(settings: ReferenceSettings): void {
     ['filamentDiameter', settings.filamentDiameter, 1, 3.2, 'mm'],
     ['nozzleTemperature', settings.nozzleTemperature, 150, 350, '°C'],
     ['bedTemperature', settings.bedTemperature, 0, 150, '°C'],
-    ...Object.entries(buildVolume).map(
-      ([side, length]) => [`buildVolume.${side}`, length, 10, 2000, 'mm'] as const,
-    ),
+    [isVolumeTold ? 'buildVolume.width' : 'bedWidth', buildVolume.width, 10, 2000, 'mm'],
+    [isVolumeTold ? 'buildVolume.depth' : 'bedDepth', buildVolume.depth, 10, 2000, 'mm'],
+    [isVolumeTold ? 'buildVolume.height' : 'buildHeight', buildVolume.height, 10, 2000, 'mm'],
   ];
   for (const [name, value, least, most, unit] of bounds) {
     if (value >= least - 1e-9 && value <= most + 1e-9) continue;

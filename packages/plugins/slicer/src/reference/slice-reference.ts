@@ -41,7 +41,7 @@ export async function sliceReference(
   settings: ReferenceSettings,
   { signal, isForBambu }: { readonly signal: AbortSignal; readonly isForBambu: boolean },
 ): Promise<SlicedProgram> {
-  const { placed, size } = placeOnPlate(mesh, settings.buildVolume);
+  const { placed, size } = placeOnPlate(mesh, settings);
   const head = new PrintHead(settings.filamentDiameter, settings.buildVolume.height);
   let layerCount = 0;
   let skirtLength = 0;
@@ -103,7 +103,10 @@ export async function sliceReference(
   return { gcode, ...summary, min, max, ...warnings };
 }
 
-function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh; size: Size } {
+function placeOnPlate(
+  mesh: TriangleMesh,
+  { buildVolume: volume, isVolumeTold }: ReferenceSettings,
+): { placed: TriangleMesh; size: Size } {
   const min = [Infinity, Infinity, Infinity];
   const max = [-Infinity, -Infinity, -Infinity];
   // Files may have vertices that no triangle uses: below the model, they would lift it into the air.
@@ -121,8 +124,11 @@ function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh;
   const size = { width, depth, height };
   const fits = width <= volume.width && depth <= volume.depth && height <= volume.height;
   if (!fits) {
+    const wayOut = isVolumeTold
+      ? 'Turn'
+      : 'If yours is larger, set the options bedWidth, bedDepth and buildHeight; otherwise turn';
     throw new UnprintableModelError(
-      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. Turn it, scale it down or cut it into parts ${inCode('scale(0.5)')}`,
+      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. ${wayOut} the model, scale it down or cut it into parts ${inCode('scale(0.5)')}`,
     );
   }
   const shift = [
