@@ -332,7 +332,9 @@ function jobLine({ jobId, program, state, run, failure }: MachineJob): string {
   return `- ${jobId}: ${program.name}, ${how}${why}${next === undefined ? '' : `; next: ${next}`}`;
 }
 
-/** All that the agent can know of one machine. */
+const SHOWN_JOBS = 3;
+
+/** All that the agent can know of one machine. The newest of its jobs comes first. */
 export function machineText(
   entry: MachineDirectoryEntry,
   jobs: readonly MachineJob[],
@@ -340,6 +342,9 @@ export function machineText(
 ): string {
   const { descriptor, snapshot } = entry;
   const { components, actions, holds, stop } = descriptor.capabilities;
+  const { run } = snapshot;
+  // Its job bears the name that people know, and the machine that of a file.
+  const program = jobs.find((job) => run && job.run?.runId === run.runId)?.program ?? run?.program;
   const labelOf = (componentId: string) =>
     components.find(({ id }) => id === componentId)?.label ?? componentId;
   const section = (title: string, lines: readonly string[]) =>
@@ -350,7 +355,7 @@ export function machineText(
   });
   return [
     listLine(entry).slice(2),
-    ...(snapshot.run ? [runText(snapshot.run)] : []),
+    ...(run ? [runText({ ...run, ...(program && { program }) })] : []),
     ...section('Alerts:', alerts),
     ...section(
       'In progress:',
@@ -375,6 +380,6 @@ export function machineText(
     ),
     `Stop (stop_machine), always allowed: ${outcomeText(stop, entry)}`,
     jobsText(entry),
-    ...section('Latest jobs:', jobs.map(jobLine)),
+    ...section('Latest jobs:', jobs.slice(0, SHOWN_JOBS).map(jobLine)),
   ].join('\n');
 }

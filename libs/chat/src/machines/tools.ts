@@ -42,8 +42,6 @@ import {
   remedyText,
 } from './texts.ts';
 
-const SHOWN_JOBS = 3;
-
 export interface MachineToolOptions {
   /** Makes or names the program of a job. Without it, none is prepared. */
   readonly planner?: JobPlanner;
@@ -176,7 +174,7 @@ class MachineCall {
     const jobs = takesJobs
       ? await this.#machines.listJobs({ machineId: entry.machineId, signal: this.#signal })
       : [];
-    return machineText(entry, jobs.slice(0, SHOWN_JOBS), this.#now);
+    return machineText(entry, jobs, this.#now);
   }
 
   async #act(input: z.infer<typeof machineActionInputSchema>): Promise<object> {
@@ -341,7 +339,8 @@ class MachineCall {
       const message = `${name} can’t run it: ${checked.message}`;
       return { status: 'refused', simulated, message, ...told };
     }
-    const { status, program, checks } = checked;
+    const { status, checks } = checked;
+    const program = { ...checked.program, name: plan.program.name };
     return { status, simulated, program, ...openChecks(checks, machine), ...told };
   }
 

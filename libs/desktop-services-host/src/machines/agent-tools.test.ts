@@ -190,7 +190,9 @@ test('the agent plans a print of a model, the person accepts it, and the machine
     program: { facts: { process: 'fff', layers: 4 } }, // a millimetre in layers of 0.24
     machinePreferences: { profileName: 'Mine', applied: { preset: 'draft' } },
   });
-  expect(requested.message).toMatch(/“Print .* on Bench\? 4 layers, /);
+  expect(requested.message).toMatch(/“Print plate\.gcode on Bench\? 4 layers, /);
+  const checked = await call('check_job', { targetFile: 'plate.js' });
+  expect(checked.program.name).toBe('plate.gcode');
   expect(bench.commands).toEqual([]);
 
   const [job] = (await page.listJobs({})) as readonly MachineJob[];
@@ -203,7 +205,9 @@ test('the agent plans a print of a model, the person accepts it, and the machine
     },
   });
   await eventually(async () => {
-    expect(await call('get_machine')).toMatch(/Latest jobs:\n.* run completed$/);
+    const told = await call('get_machine');
+    expect(told).toMatch(/^Run .*: plate\.gcode completed/m);
+    expect(told).toMatch(/Latest jobs:\n.*: plate\.gcode, run completed$/);
   });
   expect(bench.commands).toEqual(['store', 'run']);
 });

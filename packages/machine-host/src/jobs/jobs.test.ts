@@ -61,6 +61,17 @@ for (const [providerId, commands] of [
   });
 }
 
+test('a job bears the name that it was asked for with, not that of its file', async () => {
+  const { page, request, shown } = await openWithProgram('test.bench', 100);
+  const program = { name: 'hook.gcode', facts: { process: 'fff' } };
+  const job = await page.requestJob({ ...request, program });
+  expect(job.program).toMatchObject({ name: 'hook.gcode', facts: { lines: 100 } });
+  await accept(page, job);
+  await shown.until(({ snapshot }) => snapshot.run?.state === 'running');
+  const next = await page.requestJob({ ...request, jobId: randomUUID() });
+  await assert.rejects(accept(page, next), /is running “hook\.gcode”/);
+});
+
 test('a person changes the values of a job that waits for them, and the machine looks at it anew', async () => {
   const { bench, opened, page, request, stateOf, until } = await openWithProgram();
   const job = await opened.connect('agent').requestJob(request);

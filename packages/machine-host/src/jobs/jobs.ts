@@ -200,6 +200,7 @@ class NodeMachineJobs implements MachineJobs {
         program: {
           ...job.program,
           ...program,
+          name: job.program.name, // drivers only know the file, and slicers may name all theirs alike
           facts: { ...job.program.facts, ...program.facts },
         },
         checks,
@@ -308,8 +309,12 @@ class NodeMachineJobs implements MachineJobs {
     if (capabilities.jobs.type !== 'supported') {
       return { code: 'MACHINE_JOB_UNSUPPORTED', message: `${name} takes no programs.` };
     }
-    if (isLiveRun(snapshot.run)) {
-      const what = snapshot.run.program ? `“${snapshot.run.program.name}”` : 'a program';
+    const { run } = snapshot;
+    if (isLiveRun(run)) {
+      // Its job bears the name that people know, and the machine that of a file.
+      const own = this.#ofMachine(job.machineId).find((one) => one.run?.runId === run.runId);
+      const program = own?.program ?? run.program;
+      const what = program ? `“${program.name}”` : 'a program';
       return { code: 'MACHINE_ACTION_RUN_ACTIVE', message: `${name} is running ${what}.` };
     }
     const other = [...this.#jobs.values()].find(

@@ -150,7 +150,7 @@ test('each colour of a model is sliced with the preset of its own spool', async 
     async exportModel({ options }) {
       sliced.push(options['bambuStudio'] as JsonObject);
       const content = {
-        files: [{ artifactPath: 'out/a.gcode' }],
+        files: [{ artifactPath: 'out/model.gcode' }],
         warnings: [{ message: 'It has thin walls.' }],
         sourceRevision: {
           entry: 'a.js',
@@ -177,7 +177,7 @@ test('each colour of a model is sliced with the preset of its own spool', async 
       manifest: { identity: { typeId: 'x1c' } },
       settingsConfiguration,
     } as MachineProviderDescriptor;
-    const input = { targetFile: 'a.js' } as never;
+    const input = { targetFile: 'parts/hook 1.2.js' } as never;
     return planner.plan({ toolCallId: 'c', machine: twoSpools, provider, input, signal });
   };
   const job = await planFor('1');
@@ -185,6 +185,7 @@ test('each colour of a model is sliced with the preset of its own spool', async 
   expect(job).not.toHaveProperty('statedPlate'); // the person has saved it
   await expect(planFor('2')).rejects.toThrow('Saved configuration version is unsupported.');
   expect(sliced.map(({ filaments }) => filaments)).toEqual([undefined, ['Generic PLA', 'My PETG']]);
+  expect(job.program.name).toBe('hook 1.2.gcode');
   // What a person has to know who decides later, in another window.
   expect(job.program.facts).toMatchObject({
     warnings: ['It has thin walls.'],

@@ -1,4 +1,4 @@
-import { isJsonObject, isPlainRecord, type JsonObject } from '@zorlen/core';
+import { fileNameOf, isJsonObject, isPlainRecord, type JsonObject } from '@zorlen/core';
 import { fffProcessOf, type MachineDirectoryEntry } from '@zorlen/runtime/machines';
 import { artifactReference, summarize } from './program.ts';
 import type { JobPlan, PlanningDependencies, PlanTarget, PlanWarning } from './plan.ts';
@@ -64,6 +64,8 @@ export async function planPrint(
   const { plate } = applied.choices;
   const setup = chosenSetup(machine, { requestedPlate: plate, preferences });
   const to = sliceFormatOf(machine);
+  // Slicers may name all their files alike, while people choose between prints by their names.
+  const programName = `${fileNameOf(targetFile).replace(/\.[^.]*$/, '')}.${to}`;
   const options = sliceOptions(target, setup, request);
   let { machinePreferences } = applied;
   const slice = async (id: string, chosen: JsonObject) => {
@@ -75,7 +77,7 @@ export async function planPrint(
     );
     const reference = { path, bytes, projectId: dependencies.projectId };
     const { artifact, container } = artifactReference(machine, reference);
-    const summary = await summarize(dependencies, { path, bytes, container });
+    const summary = await summarize(dependencies, { name: programName, bytes, container });
     return {
       artifact,
       program: summary.program,

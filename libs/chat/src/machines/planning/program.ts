@@ -27,7 +27,8 @@ export async function planProgram(
     bytes,
     projectId: dependencies.projectId,
   });
-  const { program, warnings } = await summarize(dependencies, { path, bytes, container });
+  const name = fileNameOf(path);
+  const { program, warnings } = await summarize(dependencies, { name, bytes, container });
   const isStated = plate !== undefined && reportedPlateOf(target.machine) === undefined;
   return {
     artifact,
@@ -112,12 +113,12 @@ function containerOf(
 export async function summarize(
   dependencies: Pick<PlanningDependencies, 'summarize'>,
   program: {
-    readonly path: string;
+    readonly name: string;
     readonly bytes: Uint8Array;
     readonly container: MachineAcceptedContainer;
   },
 ): Promise<{ readonly program: MachineProgramSummary; readonly warnings: PlanWarning[] }> {
-  const name = fileNameOf(program.path);
+  const { name } = program;
   const unknown = { name, facts: { process: 'other' } };
   try {
     const summary = await dependencies.summarize?.(program);
