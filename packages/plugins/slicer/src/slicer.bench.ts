@@ -10,6 +10,7 @@ import {
   referenceEngineLine,
 } from '@zorlen/bambu-studio-plugin/container';
 import { weld } from '@zorlen/gltf';
+import { slicerOptionsSchema } from '@zorlen/runtime';
 import { zipSync } from 'fflate';
 import { writeBinaryStl } from './mesh/binary-stl.ts';
 import type { TriangleMesh } from './mesh/triangle-model.ts';
@@ -18,7 +19,7 @@ import { sliceReference } from './reference/slice-reference.ts';
 import { parseGcode } from './toolpath/index.ts';
 
 const vase = vaseOf(100_000);
-const settings = resolveReferenceSettings({ engine: 'reference' });
+const settings = resolveReferenceSettings(slicerOptionsSchema.parse({}));
 const { signal } = new AbortController();
 const slice = () => sliceReference(vase, settings, { signal, isForBambu: false });
 
