@@ -3,7 +3,7 @@ import type { MachineDirectoryEntry, MachineProviderDescriptor } from '@zorlen/r
 import { expect, test } from 'vitest';
 import { applyMachinePreferences, type SavedPreferences } from './preferences.ts';
 import { compactSettings, createJobPlanner } from './planner.ts';
-import { sliceFormatOf, sliceOptions } from './print.ts';
+import { programNameOf, sliceFormatOf, sliceOptions } from './print.ts';
 import { chosenSetup } from './setup.ts';
 
 /** A printer with one spool and no eyes for its plate. */
@@ -98,6 +98,16 @@ test('what the agent chose is laid over what the person has saved', () => {
   expect(other['bambuStudio']).not.toHaveProperty('process');
 });
 
+test.for([
+  ['parts/hook.scad', 'hook.gcode'],
+  ['hook 1.2.scad', 'hook 1.2.gcode'],
+  ['hook.left.stl', 'hook.left.gcode'],
+  ['arm.replicad.ts', 'arm.gcode'],
+  ['arm 1.2.js', 'arm 1.2.gcode'],
+] as const)('a print of %s is called %s', ([model, name]) => {
+  expect(programNameOf(model, 'gcode')).toBe(name);
+});
+
 test('each colour of a model is sliced with the preset of its own spool', async () => {
   const slots = ['PLA', 'PETG'].map((materialType, at) => ({
     slot: { unitId: 'ams-a', slotId: `a${at + 1}` },
@@ -177,7 +187,7 @@ test('each colour of a model is sliced with the preset of its own spool', async 
       manifest: { identity: { typeId: 'x1c' } },
       settingsConfiguration,
     } as MachineProviderDescriptor;
-    const input = { targetFile: 'parts/hook 1.2.js' } as never;
+    const input = { targetFile: 'a.js' } as never;
     return planner.plan({ toolCallId: 'c', machine: twoSpools, provider, input, signal });
   };
   const job = await planFor('1');
@@ -185,7 +195,7 @@ test('each colour of a model is sliced with the preset of its own spool', async 
   expect(job).not.toHaveProperty('statedPlate'); // the person has saved it
   await expect(planFor('2')).rejects.toThrow('Saved configuration version is unsupported.');
   expect(sliced.map(({ filaments }) => filaments)).toEqual([undefined, ['Generic PLA', 'My PETG']]);
-  expect(job.program.name).toBe('hook 1.2.gcode');
+  expect(job.program.name).toBe('a.gcode');
   // What a person has to know who decides later, in another window.
   expect(job.program.facts).toMatchObject({
     warnings: ['It has thin walls.'],

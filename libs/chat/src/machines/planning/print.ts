@@ -23,6 +23,13 @@ export function sliceFormatOf({ name, descriptor }: MachineDirectoryEntry): stri
   );
 }
 
+/** Slicers may name all their files alike, while people choose between prints by their names. */
+export function programNameOf(targetFile: string, format: string): string {
+  // Scripts may also name their kernel there, as "arm.replicad.ts" does.
+  const ending = /(?:\.[a-z]\w*)?\.(?:[jt]sx?|py|cs)$|\.[^.]*$/i;
+  return `${fileNameOf(targetFile).replace(ending, '')}.${format}`;
+}
+
 /** Whether the printer is one that Bambu Studio slices for. */
 export const isForBambuStudio = (machine: MachineDirectoryEntry) => asksFor(machine, 'amsMapping');
 
@@ -64,8 +71,7 @@ export async function planPrint(
   const { plate } = applied.choices;
   const setup = chosenSetup(machine, { requestedPlate: plate, preferences });
   const to = sliceFormatOf(machine);
-  // Slicers may name all their files alike, while people choose between prints by their names.
-  const programName = `${fileNameOf(targetFile).replace(/\.[^.]*$/, '')}.${to}`;
+  const programName = programNameOf(targetFile, to);
   const options = sliceOptions(target, setup, request);
   let { machinePreferences } = applied;
   const slice = async (id: string, chosen: JsonObject) => {
