@@ -133,11 +133,19 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
           const files = await treeFrom(port, place.baseRevisionId, head, tree);
           return { tree: files, revisionId: head };
         },
-        publish: () =>
+        publish: ({ branch: left = branch }, movesSince) =>
           branchPlaces.inOrder(branch, async () => {
             await assertMayShow(branch); // an agent may have begun there while the files were replaced
             if ((await port.readRef(branch)) !== head) throw changedMeanwhile('the switch');
-            await port.setHead(branch);
+            const leave = async () => {
+              await port.setHead(branch); // Git refuses a commit now that was begun before
+              const [first] = await movesSince();
+              if (!first || first.from === head) return; // it has just begun there
+              await port.setHead(left);
+              throw changedMeanwhile('the switch');
+            };
+            // No agent begins on the branch that may have to come back.
+            await (left === branch ? leave() : branchPlaces.inOrder(left, leave));
           }),
       });
       return { checkoutId, revisionId: head, treeId, branch };

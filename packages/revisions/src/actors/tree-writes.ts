@@ -9,7 +9,12 @@ import {
 } from '@zorlen/filesystem/atomic-write';
 import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { FilesBusyError, RevisionPortError } from '../contract/errors.ts';
-import type { CheckoutPlace, GitOperationInProgress, RevisionPort } from '../contract/port.ts';
+import type {
+  CheckoutPlace,
+  GitOperationInProgress,
+  PersonsMove,
+  RevisionPort,
+} from '../contract/port.ts';
 import { ImmutableRevisionTree } from '../contract/tree.ts';
 import { assertMaterializableRevisionTree, assertNothingRuns } from '../materialize/checks.ts';
 import { presentFile } from '../materialize/deferred.ts';
@@ -44,6 +49,7 @@ export interface TreeWritesOptions {
     | 'describe'
     | 'diff'
     | 'gitOperation'
+    | 'headsSince'
     | 'ignoredWith'
     | 'listTree'
     | 'listWorktrees'
@@ -79,6 +85,9 @@ export interface SavedCheckout {
   readonly treeId: string;
 }
 
+/** What the person's own Git has done in the checkout since its files were looked at. */
+type MovesSince = () => Promise<readonly PersonsMove[]>;
+
 export interface TreeWrite {
   readonly checkoutId: string;
   readonly build: (saved: SavedCheckout) => Promise<{
@@ -89,7 +98,7 @@ export interface TreeWrite {
   /** Makes a revision of the files that are to lie there, unless they do already. */
   readonly record?: (files: ImmutableRevisionTree) => Promise<string>;
   /** Moves the branch or the checkout, once the files are in place. */
-  readonly publish?: (() => Promise<void>) | undefined;
+  readonly publish?: (place: CheckoutPlace, movesSince: MovesSince) => Promise<void>;
   /** What was being prepared, for the person whose new edits are in its way. */
   readonly what: string;
   readonly signal?: AbortSignal | undefined;
@@ -217,12 +226,22 @@ export function createTreeWrites(options: TreeWritesOptions) {
   /** In a terminal, Git may have taken the folder to another revision while its files were being replaced. */
   const filesAfterGit = async (
     place: CheckoutPlace,
+    movesSince: MovesSince,
     before: ImmutableRevisionTree,
   ): Promise<ImmutableRevisionTree | undefined> => {
     await branchPlaces.outwaitGit(rootOf(place));
-    const { baseRevisionId: from } = place;
-    const { baseRevisionId: to } = await placeOf(port, place.id);
-    return to === undefined || to === from ? undefined : treeFrom(port, from, to, before);
+    const { branch, baseRevisionId: from } = place;
+    const { branch: branchNow, baseRevisionId: to } = await placeOf(port, place.id);
+    if (to === undefined || to === from) return undefined;
+    const moves = await movesSince();
+    const hasCommitted = branchNow === branch && moves.some(({ isCommit }) => isCommit);
+    if (!hasCommitted) return treeFrom(port, from, to, before);
+    // The commit may have what was being put in place, as if the person had written that.
+    let files = before;
+    for (const move of moves) {
+      if (!move.isCommit) files = await treeFrom(port, move.from, move.to, files);
+    }
+    return files;
   };
 
   const aloneWithFence = <Result>(
@@ -265,6 +284,9 @@ export function createTreeWrites(options: TreeWritesOptions) {
       aloneWithFence(checkoutId, async (fence) => {
         const { isOtherProject = false, isMerge = false, isAsked = false } = kind;
         const place = await placeOf(port, checkoutId);
+        const { position } = await port.headsSince(Infinity, rootOf(place));
+        const movesSince = async () =>
+          (await port.headsSince(position, rootOf(place))).personsMoves;
         const folder = folderOf(place);
         void folder.writer.changeFilesChecked([]); // it gets ready while the files are looked through
         await repair(fence, place);
@@ -293,7 +315,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
         const changes = changesBetween(saved.tree, target);
         if (changes.size === 0) {
           await assertUnmoved(place, what);
-          await publish?.();
+          await publish?.(place, movesSince);
           return { treeId: saved.treeId, paths: [] };
         }
 
@@ -321,7 +343,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
             target: (await record?.(target)) ?? exact ?? (await snapshotOf(target, parents)),
           },
           before,
-          beforeNow: () => filesAfterGit(place, before),
+          beforeNow: () => filesAfterGit(place, movesSince, before),
           target: landing,
           async verify() {
             await assertUnmoved(place, what);
@@ -335,7 +357,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
             if (!bytes || !identityBytes) return;
             await verifyPreparedProjectManifest(folder.writer, { bytes, identityBytes }, signal);
           },
-          publish,
+          publish: publish && (() => publish(place, movesSince)),
           signal,
         });
         if (kept !== target) {

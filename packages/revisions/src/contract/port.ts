@@ -121,7 +121,12 @@ export interface RevisionPort {
   headsSince(
     position: number,
     root?: string,
-  ): Promise<{ readonly heads: readonly string[]; readonly position: number }>;
+  ): Promise<{
+    readonly heads: readonly string[];
+    readonly position: number;
+    /** What the person's own Git has done there meanwhile. */
+    readonly personsMoves: readonly PersonsMove[];
+  }>;
   /** The folder in which the person's own Git has the files of the branch, if it isn't one of these checkouts. */
   personsFolderOf(branch: string): Promise<string | undefined>;
   /** Whether somebody is making a checkout of the branch, or was killed while they did. */
@@ -393,6 +398,15 @@ export interface CheckoutPlace {
   readonly kind: 'live' | 'linked';
   readonly branch?: string;
   readonly baseRevisionId?: string;
+}
+
+/** The person's own Git has taken a checkout from one revision to another, or has put its files back. */
+export interface PersonsMove {
+  /** Absent where the branch had no revision yet. */
+  readonly from?: string;
+  readonly to: string;
+  /** It took the files as they lay there. In all other moves, Git writes them. */
+  readonly isCommit: boolean;
 }
 
 export interface IgnoredPaths {

@@ -139,9 +139,16 @@ export function createCheckouts(
     async headsSince(position: number, root?: string) {
       const admin = await adminFolderOf(store, root);
       const log = (admin && (await textIn(admin, 'logs/HEAD'))) ?? '';
-      // Git may have shortened the log, so it can begin within a line. A renamed branch has a line to no commit at all.
-      const lines = log.slice(position).matchAll(/^[0-9a-f]{40,} (?!0+ )([0-9a-f]{40,}) /gm);
-      return { heads: Array.from(lines, ([, head]) => head!), position: log.length };
+      const moves = movesIn(log.slice(position));
+      return {
+        heads: moves.map(({ to }) => to),
+        position: log.length,
+        personsMoves: moves.flatMap(({ from, to, words }) => {
+          if (words === undefined) return []; // only Qiv says nothing
+          const isCommit = words.startsWith('commit');
+          return { to, isCommit, ...(/[^0]/.test(from) && { from }) };
+        }),
+      };
     },
 
     async personsFolderOf(branch: string): Promise<string | undefined> {
@@ -271,6 +278,14 @@ export function checkoutIdOfBranch(format: ObjectFormat, branch: string): string
 /** Where the name was taken, the folder has a number behind it. */
 function idOfFolder(name: string): string {
   return name.replace(/\.\d+$/, '');
+}
+
+/** Git may have shortened the log, so it can begin within a line. A renamed branch has a line to no commit at all. */
+function movesIn(log: string) {
+  const lines = log.matchAll(
+    /^([0-9a-f]{40,}) (?!0+ )([0-9a-f]{40,}) (?:[^>\n]*>[^\t\n]*\t(.+))?/gm,
+  );
+  return Array.from(lines, ([, from, to, words]) => ({ from: from!, to: to!, words }));
 }
 
 /** What Git leaves in its folder while something is under way. The first one counts. */
