@@ -196,13 +196,14 @@ export function createTreeWrites(options: TreeWritesOptions) {
   const savedFilesOf = async (place: CheckoutPlace, what: string): Promise<SavedCheckout> => {
     const waitFor = await operationAt(place);
     if (waitFor) throw underWay(waitFor.kind);
+    await assertNoAgentIn(place); // or its unsaved files would be told of in its place
     const head = place.baseRevisionId;
     const tree = await captures.capture(place);
     const { treeId } = await recording.recordable(tree, head);
     const recorded = head === undefined ? undefined : await port.readRevision(head);
     const isSaved = recorded ? recorded.treeId === treeId : tree.size === 0;
     if (!isSaved) throw changedMeanwhile(what);
-    await assertNoAgentIn(place);
+    await assertNoAgentIn(place); // another copy may have let one begin
     return { place, tree, treeId };
   };
 

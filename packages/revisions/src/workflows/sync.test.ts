@@ -105,6 +105,25 @@ test('a conflict keeps its branch back until it is decided, and an agent until i
   expect(held.facet).toMatchObject({ state: 'queued', pendingCount: 1, owedSince: 5 });
   const freed = decideSync(held.state, { type: 'checkoutFreed' });
   expect(freed.effects.flatMap(wordsOf)).toEqual(['fetchRemote']);
+  const justFreed = [...toBranch, { type: 'checkoutFreed' }, followed({ held: ['main'] })] as const;
+  expect(play(...justFreed, taken).told.at(-1)).toBe('fetchRemote');
+});
+
+test('what waits for an agent is asked for again within a minute, however often the person saves', () => {
+  const left = [fetched('main'), cutAnswered(1), followed({ held: ['main'] }), taken, pushed()];
+  const moved = { type: 'remoteMoved', generation: 1, refs: [] } as const;
+  const failures = Array.from({ length: 8 }, () => [
+    failed('fetchRemote', 'REMOTE_UNAVAILABLE'),
+    pushed(),
+    moved, // long before the next try is due
+  ]);
+  for (const before of [[], failures.flat()]) {
+    const events = [stands, connected, ...before, ...left, saved, pushed(), saved, pushed()];
+    const { told, state } = play(...events);
+    expect(told.slice(-4)).toEqual(['pushOwed', 'wait 60000', 'pushOwed', 'pushOwed']);
+    const { wait } = state;
+    expect(play(...events, { type: 'waited', wait }).told.at(-1)).toBe('fetchRemote');
+  }
 });
 
 test('what fails is tried again, and a remote that refuses is left alone for a while', () => {

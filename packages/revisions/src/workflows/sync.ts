@@ -299,8 +299,10 @@ function react(state: SyncState, event: SyncMachineEvent): SyncDecision {
       return stay({ ...state, isPushDue: true });
     case 'conflictResolved':
       return stay({ ...state, conflicted: [], left: [], isPullDue: true, isPushDue: true });
-    case 'checkoutFreed':
-      return state.isHeld ? stay({ ...state, isHeld: false, isPullDue: true }) : stay(state);
+    case 'checkoutFreed': {
+      const mayHaveHeld = state.isHeld || activity.type === 'following'; // which is still to be told
+      return mayHaveHeld ? stay({ ...state, isHeld: false, isPullDue: true }) : stay(state);
+    }
     case 'remoteMoved':
       return stay({ ...state, isPullDue: true });
     case 'settleRewrite': {
@@ -413,6 +415,7 @@ function finish(state: SyncState, event: StepDone<SyncEffects>): SyncDecision {
         conflicted: [],
         left: [],
         untaken: undefined,
+        isWaiting: false, // for a look like this one
         // Where the person pushes, nothing else tries that again.
         pushTrouble: remote.automaticPush ? state.pushTrouble : undefined,
       };
@@ -513,13 +516,15 @@ function pushed(
     const races = state.races + 1;
     return stay({ ...noted, requests, races, isPullDue: true, isPushDue: true });
   }
+  // Nothing else asks again for the branches left out, so a save doesn't put that off.
+  const isLookDue = state.left.length > 0 && state.pushTrouble === undefined;
   const isThere = owed.length === 0 && !largeFilesLeft;
   const outcome = isThere ? 'backedUp' : state.conflicted.length > 0 ? 'conflicted' : 'failed';
   const settled: SyncState = {
     ...noted,
     pushTrouble: undefined,
     races: 0,
-    isWaiting: state.isWaiting && state.pullTrouble !== undefined,
+    isWaiting: state.isWaiting && (isLookDue || state.pullTrouble !== undefined),
     chats: hasRecordsLeft ? 'failed' : state.chats,
   };
   const hasRoom = state.isOverQuota ? [tell({ type: 'quotaRefused', paths: [] })] : [];
