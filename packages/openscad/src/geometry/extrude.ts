@@ -1,8 +1,15 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
 import { cosDegrees, sinDegrees } from './degrees.ts';
 import type { Resolution } from './fragments.ts';
-import { placeSolid, type GeometryKernel, type Point2, type Point3 } from './kernel.ts';
-import { createTriangleMesh } from './meshes.ts';
+import {
+  moveCorners,
+  placeSolid,
+  withoutNoise,
+  type GeometryKernel,
+  type Point2,
+  type Point3,
+} from './kernel.ts';
+import { createExactMesh } from './meshes.ts';
 import { placement } from './shapes.ts';
 
 export interface Extrusion extends TwistedExtrusion {
@@ -27,10 +34,10 @@ export function extrude(
   { lean, ...extrusion }: Extrusion,
 ): Manifold {
   const { Manifold } = kernel;
-  const { height, scale, isCentered } = extrusion;
+  const { height } = extrusion;
   if (!(height > 0) || outline.isEmpty()) return Manifold.union([]);
   const solid = hasFlatSides(extrusion)
-    ? Manifold.extrude(outline, height, 0, 0, scale, isCentered)
+    ? extrudeStraight(kernel, outline, extrusion)
     : extrudeTwisted(kernel, outline, extrusion);
   const [x, y] = lean;
   if (x === 0 && y === 0) return solid;
@@ -42,6 +49,23 @@ export function extrude(
 /** Sides are curved where the outline turns on its way, or becomes wider in one direction than in the other. */
 export function hasFlatSides({ twist, scale }: Pick<Extrusion, 'twist' | 'scale'>): boolean {
   return twist === 0 && scale[0] === scale[1];
+}
+
+function extrudeStraight(
+  { Manifold }: GeometryKernel,
+  outline: CrossSection,
+  { height, isCentered, scale }: TwistedExtrusion,
+): Manifold {
+  const solid = Manifold.extrude(outline, height, 0, 0, scale, isCentered);
+  const middle = isCentered ? 0 : height / 2;
+  return moveCorners(solid, (corners) => {
+    for (let at = 0; at < corners.length; at += 3) {
+      const factor = corners[at + 2]! > middle ? scale[0] : 1; // the noise is that of the outline
+      if (factor === 0) continue; // all corners are one
+      corners[at] = withoutNoise(corners[at]! / factor) * factor;
+      corners[at + 1] = withoutNoise(corners[at + 1]! / factor) * factor;
+    }
+  });
 }
 
 const MOST_LAYERS = 10_000; // finer than machines are, and a square then has 240,000 triangles
@@ -76,10 +100,7 @@ function extrudeTwisted(
     .triangulate(paths)
     .flatMap(([a, b, c]) => [c, b, a, top + a, top + b, top + c]);
   const sides = sidesBetween(corners, paths, layers, twist);
-  return createTriangleMesh(kernel, {
-    positions: Float32Array.from(corners.flat()),
-    triangles: Uint32Array.from([...caps, ...sides]),
-  });
+  return createExactMesh(kernel, corners, [...caps, ...sides]);
 }
 
 /** Two triangles for each square, divided along its shorter diagonal. */

@@ -88,6 +88,31 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     36,
     85.1769,
   ],
+  // Corners that are far away leave the others as fine as they are.
+  [
+    `intersection() {
+       difference() { cube([30, 20, 10]); translate([2, 2, 2]) cube([26, 16, 10]); }
+       polyhedron(
+         [for (z = [-1e10, 1e10]) each [[-1e10, -1e10, z], [10, -1e10, z], [10, 1e10, z], [-1e10, 1e10, z]]],
+         [[0, 1, 2, 3], [4, 5, 1, 0], [7, 6, 5, 4], [5, 6, 2, 1], [6, 7, 3, 2], [7, 4, 0, 3]]
+       );
+     }`,
+    976,
+    1128,
+  ],
+  // What ends flush with a block leaves no skin, and what stands on it is joined to it.
+  [
+    'difference() { cube([14.4, 10, 10]); translate([0, 3, -1]) linear_extrude(20) square([14.4, 4]); }',
+    864,
+    868.8,
+  ],
+  ['rotate_extrude($fn = 4) square([10, 1.18]); translate([-1, -1, 1.18]) cube(2);', 244, 482.7509],
+  [
+    `minkowski() { cube([10, 10, 1.18]); translate([0, 0, -1]) cylinder(r = 2, h = 1, $fn = 4); }
+     translate([4, 4, 1.18]) cube(2);`,
+    417.84,
+    503.8639,
+  ],
   ['hull() { cube(1); translate([3, 0, 0]) cube(1); }', 4, 18],
   // A hull takes the points of faces that enclose nothing
   [

@@ -59,6 +59,11 @@ export function createOutline(
   return areas.length === 0 ? CrossSection.union([]) : new CrossSection(areas, rule);
 }
 
+/** The library gives outlines with 14.399999998509884 in place of 14.4: a solid of them would end beside another one. */
+export function withoutNoise(coordinate: number): number {
+  return Math.round(coordinate * 1e8) / 1e8;
+}
+
 export function solidOf(geometry: Geometry | undefined): Manifold {
   if (geometry?.dimension !== 3) throw new TypeError('Expected a solid.');
   if (geometry.open) throw geometry.open.fault;
@@ -73,4 +78,11 @@ export function outlineOf(geometry: Geometry | undefined): CrossSection {
 /** Takes the four columns of a placement. */
 export function placeSolid(solid: Manifold, columns: readonly number[]): Manifold {
   return solid.transform(columns as Parameters<Manifold['transform']>[0]);
+}
+
+/** Takes the solid over. `move` changes its coordinates in place, three for each corner. */
+export function moveCorners(solid: Manifold, move: (coordinates: Float64Array) => void): Manifold {
+  const moved = solid.warpBatch(move);
+  solid.delete();
+  return moved;
 }

@@ -1,5 +1,12 @@
 import type { Manifold, Mesh } from 'manifold-3d';
-import type { GeometryKernel, Point2, Point3, TriangleMesh } from './kernel.ts';
+import { findCorners } from './find-corners.ts';
+import {
+  moveCorners,
+  type GeometryKernel,
+  type Point2,
+  type Point3,
+  type TriangleMesh,
+} from './kernel.ts';
 import { fillTinyHoles } from './open-meshes.ts';
 import { turnFacesAlike } from './turned-faces.ts';
 
@@ -22,9 +29,35 @@ export function createMesh(
   faces: readonly (readonly number[])[],
 ): Manifold {
   const triangles = faces.flatMap((face) => triangulateFace(kernel, points, face));
-  return createTriangleMesh(kernel, {
-    positions: Float32Array.from(points.flat()),
-    triangles: Uint32Array.from(triangles),
+  return createExactMesh(kernel, points, triangles);
+}
+
+/**
+ * A solid whose corners keep all their digits. The library takes seven, and what is smaller than the last of them counts
+ * as nothing from then on, also in what the solid is cut with. So it gets a small mesh, and then the exact places.
+ */
+export function createExactMesh(
+  kernel: GeometryKernel,
+  points: readonly Point3[],
+  triangles: readonly number[],
+): Manifold {
+  // Models calculate points, and get 4.449999999999999 for 4.45.
+  const coordinates = Float64Array.from(points.flat(), (value) => Math.round(value * 1e10) / 1e10);
+  const size = coordinates.reduce((most, value) => Math.max(most, Math.abs(value)), 1);
+  const positions = Float32Array.from(coordinates, (value) => value / size + 0); // no negative zeros
+  let small: Manifold;
+  try {
+    small = createTriangleMesh(kernel, { positions, triangles: Uint32Array.from(triangles) });
+  } catch (error) {
+    if (!(error instanceof OpenMeshError && error.mesh)) throw error;
+    const mesh = { ...error.mesh, positions: Float32Array.from(coordinates) };
+    throw new OpenMeshError(error.message, mesh);
+  }
+  return moveCorners(small, (corners) => {
+    // The library has sorted them.
+    for (const [corner, known] of findCorners(Float32Array.from(corners), positions).entries()) {
+      corners.set(coordinates.subarray(known * 3, known * 3 + 3), corner * 3);
+    }
   });
 }
 

@@ -34,12 +34,16 @@ function sumConvexSolids({ Manifold }: GeometryKernel, one: Manifold, other: Man
   );
 }
 
+/** With all digits, of which the library's meshes have seven. */
 function pointsOf(solid: Manifold): Point3[] {
-  const { vertProperties: values, numProp } = solid.getMesh();
-  return Array.from({ length: values.length / numProp }, (_, vertex): Point3 => {
-    const at = vertex * numProp;
-    return [values[at]!, values[at + 1]!, values[at + 2]!];
+  const points: Point3[] = [];
+  const same = solid.warpBatch((corners) => {
+    for (let at = 0; at < corners.length; at += 3) {
+      points.push([corners[at]!, corners[at + 1]!, corners[at + 2]!]);
+    }
   });
+  same.delete();
+  return points;
 }
 
 /** Each pair of convex pieces has a convex sum: together they are the whole. */

@@ -1,5 +1,5 @@
 import type { Manifold } from 'manifold-3d';
-import type { GeometryKernel, Point3 } from '../geometry/kernel.ts';
+import { moveCorners, type GeometryKernel, type Point3 } from '../geometry/kernel.ts';
 import { createMesh, createTriangleMesh } from '../geometry/meshes.ts';
 
 type ReadMesh = (kernel: GeometryKernel, bytes: Uint8Array) => Manifold;
@@ -10,6 +10,27 @@ export const meshFormats: Readonly<Record<string, ReadMesh>> = {
   off: readOff,
   obj: readObj,
 };
+
+const MOST_DECIMALS = 5;
+const ROUNDED = 1.2e-7; // the share by which a number with seven digits may differ from the one that it stands for
+
+/**
+ * Gives corners the places that they had in the program that wrote the file: many formats keep 4.45 as 4.4499998, and
+ * then a hole of that depth would leave a skin.
+ */
+export function restoreDecimals(solid: Manifold): Manifold {
+  return moveCorners(solid, (coordinates) => {
+    for (const [at, value] of coordinates.entries()) coordinates[at] = withFewestDecimals(value);
+  });
+}
+
+function withFewestDecimals(value: number): number {
+  for (let decimals = 0, unit = 1; decimals <= MOST_DECIMALS; decimals += 1, unit *= 10) {
+    const short = Math.round(value * unit) / unit;
+    if (Math.abs(short - value) <= ROUNDED * Math.abs(value)) return short;
+  }
+  return value;
+}
 
 const STL_HEADER = 84;
 const STL_FACET = 50;

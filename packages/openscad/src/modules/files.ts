@@ -12,7 +12,7 @@ import { leavesGaps, OpenMeshError } from '../geometry/meshes.ts';
 import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
 import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
-import { meshFormats } from '../imports/meshes.ts';
+import { meshFormats, restoreDecimals } from '../imports/meshes.ts';
 import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
 import { ModelFault } from '../language/model-fault.ts';
 import { flagAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
@@ -112,7 +112,7 @@ function makeMesh(
   );
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
     try {
-      return { dimension: 3, solid: readMesh(kernel, file.bytes) };
+      return { dimension: 3, solid: restoreDecimals(readMesh(kernel, file.bytes)) };
     } catch (error) {
       if (!(error instanceof OpenMeshError && error.mesh)) throw error;
       const open = { mesh: error.mesh, fault: openFault };
