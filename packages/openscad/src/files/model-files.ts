@@ -40,7 +40,8 @@ export class ModelFiles {
 
   /** The source that a file names, or nothing when there is none. */
   source({ path, at }: Extract<Statement, { kind: 'include' | 'use' }>): OpenFile | undefined {
-    const found = this.#pathsFor(path, at).find((candidate) => this.#given.files.has(candidate));
+    const candidates = candidatePaths(this.#fileAt(at).path, path);
+    const found = candidates.find((candidate) => this.#given.files.has(candidate));
     if (found === undefined) return undefined;
     const known = this.#open.find((file) => file.path === found);
     return known ?? this.#openFile(found, this.#given.files.get(found)!, at);
@@ -54,14 +55,13 @@ export class ModelFiles {
   /** The bytes of a file that a source names. */
   data(path: string, at: Position): Uint8Array | undefined {
     const { files, binaryFiles } = this.#given;
-    const candidates = this.#pathsFor(path, at);
-    for (const candidate of candidates) {
+    for (const candidate of candidatePaths(this.#fileAt(at).path, path, this.entry.path)) {
       const bytes = binaryFiles.get(candidate);
       if (bytes) return bytes;
       const text = files.get(candidate);
       if (text !== undefined) return new TextEncoder().encode(text);
+      this.missed.add(candidate);
     }
-    for (const candidate of candidates) this.missed.add(candidate);
     return undefined;
   }
 
@@ -76,10 +76,6 @@ export class ModelFiles {
       offset = namedAt - outer.base;
     }
     return { offset, lineNumber, fileName: file === this.entry ? undefined : file.path };
-  }
-
-  #pathsFor(path: string, at: Position): string[] {
-    return candidatePaths(this.#fileAt(at).path, path);
   }
 
   #fileAt(position: Position): OpenFile {

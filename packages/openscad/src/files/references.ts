@@ -33,11 +33,12 @@ export function listReferences(source: string): References {
 }
 
 /**
- * Where a file may lie that a source names: beside the source, or, as libraries do, in the project's folder. The first
- * one that exists is meant. Both paths are rooted; those that lead out of the project are left out.
+ * Where a file may lie that a source names: beside the source, or, as libraries do, in the project's folder. Data may
+ * also lie beside the `model` that uses the source. The first one that exists is meant. All paths are rooted; those that
+ * lead out of the project are left out.
  */
-export function candidatePaths(source: string, reference: string): string[] {
-  const candidates = [parentPathOf(source), ''].flatMap((folder) => {
+export function candidatePaths(source: string, reference: string, model = source): string[] {
+  const candidates = [parentPathOf(source), parentPathOf(model), ''].flatMap((folder) => {
     try {
       return [
         assertRootedPath(reference.startsWith('/') ? reference : joinRootedPath(folder, reference)),

@@ -150,6 +150,26 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
   expect(model.volume / volume).toBeCloseTo(1, 3);
 });
 
+test.for([
+  [{ 'parts/a.svg': 3 }, 9, ['lib/a.svg']],
+  [{ 'parts/a.svg': 3, 'lib/a.svg': 2 }, 4, []],
+  [{ 'a.svg': 1 }, 1, ['lib/a.svg', 'parts/a.svg']],
+] as const)(
+  'a library looks beside itself, beside the model and in the project: %j',
+  async ([sizes, volume, missed]) => {
+    const drawings = Object.entries(sizes).map(([path, size]) => [
+      path,
+      svg('width="9mm" height="9mm" viewBox="0 0 9 9"', `<rect width="${size}" height="${size}"/>`),
+    ]);
+    const library = 'module lid(file) linear_extrude(1) import(file);';
+    const files = { 'lib/lid.scad': library, ...Object.fromEntries(drawings) };
+    const source = 'use <../lib/lid.scad>\nlid("a.svg");';
+    const model = await renderModel(source, { files, entryPath: 'parts/a.scad' });
+    expect(model.volume).toBeCloseTo(volume);
+    expect(model.missedFiles).toEqual(missed);
+  },
+);
+
 test('a model takes measures from a drawing', async () => {
   const measures = [
     '0 SECTION 2 ENTITIES',

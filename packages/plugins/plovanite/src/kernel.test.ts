@@ -222,6 +222,20 @@ test('files whose names a model puts together are brought for the next run', asy
   });
 });
 
+test('a model is built anew when a file comes into being where it is looked for first', async () => {
+  const { evaluate, resolve } = await start({
+    'lib/lid.scad': 'module lid(file) { import(file); import("b.stl"); }',
+    'parts/a.scad': 'use <../lib/lid.scad>\nlid("a.stl");',
+    'parts/a.stl': 'solid',
+    'parts/b.stl': 'solid',
+  });
+  expect(await resolve('parts/a.scad')).toMatchObject({
+    resolved: expect.arrayContaining(['parts/a.stl', 'parts/b.stl']),
+    unresolved: ['lib/b.stl'],
+  });
+  await expect(evaluate('parts/a.scad')).rejects.toMatchObject({ wantedFiles: ['lib/a.stl'] });
+});
+
 test('what a model draws for its picture alone is in no file, which is said where nothing else is left', async () => {
   const { evaluate, ...kernel } = await start({
     'a.scad': 'if ($preview) cube(1); else cube(2);',

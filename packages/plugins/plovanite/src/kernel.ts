@@ -133,7 +133,12 @@ async function evaluate(
     context.backend.clearCache();
     context.entryPath = entryPath;
   }
-  const { source, files, binaryFiles: named } = await collectSourceBundle(entryPath, runtime);
+  const {
+    source,
+    files,
+    binaryFiles: named,
+    unresolved,
+  } = await collectSourceBundle(entryPath, runtime);
   // Other names are put together while the model runs, or chosen by the person.
   const known = await runtime.readModelFiles(entryPath);
   const computed = [...known].filter(([, content]) => content instanceof Uint8Array);
@@ -142,7 +147,9 @@ async function evaluate(
   const span = { name: 'plovanite.export-3d', phase: 'computingGeometry' };
   const presentation = { resolution: scriptResolution, includeEdges: false, isPreview: true };
   const rendered = await renderModel(model, presentation, span, runtime, context);
-  const wanted = rendered.missedFiles.filter((path) => !known.has(path));
+  const wanted = rendered.missedFiles.filter(
+    (path) => !known.has(path) && !unresolved.includes(path),
+  );
   if (wanted.length > 0) throw new FilesWantedError(wanted);
   if (rendered.echo !== undefined) {
     runtime.logger.debug('The model echoed', { data: rendered.echo });

@@ -21,8 +21,8 @@ export async function collectSourceBundle(
   const binaryFiles = new Map<string, Uint8Array>();
   const unresolved = new Set<string>();
 
-  const find = async (from: string, reference: string): Promise<string | undefined> => {
-    for (const path of candidatePaths(from, reference)) {
+  const find = async (...named: Parameters<typeof candidatePaths>): Promise<string | undefined> => {
+    for (const path of candidatePaths(...named)) {
       if (await filesystem.exists(path)) return path;
       unresolved.add(path);
     }
@@ -31,7 +31,7 @@ export async function collectSourceBundle(
   const follow = async (path: string, text: string): Promise<void> => {
     const { sources, data } = listReferences(text);
     for (const reference of data) {
-      const found = await find(path, reference);
+      const found = await find(path, reference, entryPath);
       if (found === undefined || binaryFiles.has(found)) continue;
       binaryFiles.set(found, await filesystem.readFile(found));
     }
