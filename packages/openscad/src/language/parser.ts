@@ -192,16 +192,18 @@ class Parser {
   #parseArguments(closing: ')' | ';'): Argument[] {
     const args: Argument[] = [];
     while (!this.#take(closing)) {
-      const at = this.#position();
-      const value = this.#parseExpression();
-      if (value.kind === 'name' && this.#take('=')) {
-        args.push({ name: value.name, value: this.#parseExpression(), at });
-      } else {
-        args.push({ name: undefined, value, at });
-      }
+      args.push(this.#parseArgument());
       this.#expectCommaUnless(closing);
     }
     return args;
+  }
+
+  #parseArgument(): Argument {
+    const at = this.#position();
+    const value = this.#parseExpression();
+    return value.kind === 'name' && this.#take('=')
+      ? { name: value.name, value: this.#parseExpression(), at }
+      : { name: undefined, value, at };
   }
 
   // Expressions
@@ -378,10 +380,7 @@ class Parser {
     this.#expect('(');
     const args: Argument[] = [];
     while (!this.#is(')') && !this.#is(';')) {
-      const at = this.#position();
-      const name = this.#expectName('the name of a variable');
-      this.#expect('=');
-      args.push({ name, value: this.#parseExpression(), at });
+      args.push(this.#parseArgument());
       if (!this.#is(')') && !this.#is(';')) this.#expect(',');
     }
     if (this.#take(')')) return { kind: 'for', bindings: args, body: this.#parseElement(), at };
