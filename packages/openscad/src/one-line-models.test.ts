@@ -81,6 +81,7 @@ test.for([
   ['module m() { children(undef); } m() cube(2);', 'nothing'],
   ['intersection() { cube(1); translate([0, 1, 0]) cube(1); }', 'nothing'],
   ['x = [for ([0 : 2]) 5]; cube(len(x));', '27 mm³ from 0,0,0 to 3,3,3'],
+  ['color("red", 50) cube(1); color([1, 0, 0], -1) cube(2);', '8 mm³ from 0,0,0 to 2,2,2'],
   ['linear_extrude(1) circle(r = 5, d = 4, $fn = 4);', '8 mm³ from -2,-2,0 to 2,2,1'],
 ] as const)('%s', async ([source, made]) => {
   const { volume, bytes } = await renderModel(source);

@@ -133,7 +133,7 @@ function colorOf(request: ModuleRequest): Color | undefined {
       const [red, green, blue] = [1, 3, 5].map(
         (at) => Number.parseInt(color.slice(at, at + 2), 16) / 255,
       ) as Point3;
-      return [red, green, blue, given ?? alpha];
+      return [red, green, blue, toChannel(given ?? alpha)];
     } catch {
       request.warn(`The colour "${c}" is unknown.`);
       return undefined;
@@ -141,8 +141,12 @@ function colorOf(request: ModuleRequest): Color | undefined {
   }
   const channels = vectorAt(request, 'c', [3, 4]);
   if (channels === undefined) return undefined;
-  const [red, green, blue, alpha] = channels.map((channel) => Math.min(1, Math.max(0, channel)));
-  return [red!, green!, blue!, given ?? alpha ?? 1];
+  const [red, green, blue, alpha = 1] = channels as readonly [number, number, number, number?];
+  return [toChannel(red), toChannel(green), toChannel(blue), toChannel(given ?? alpha)];
+}
+
+function toChannel(value: number): number {
+  return Math.min(1, Math.max(0, value));
 }
 
 /**
