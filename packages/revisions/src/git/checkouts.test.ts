@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -109,4 +109,37 @@ test('folders of branches follow the id of their project, and leave those of ano
   expect((await port.addCheckout(add)).id).toBe(theirs.id);
   expect(readFileSync(join(theirs.root, 'unsaved'), 'utf8')).toBe('theirs');
   expect(gitIn(copy)('worktree', 'list')).toContain(theirs.root);
+});
+
+test.each([
+  ['beside the first one', 'old', false],
+  ['beside it, with an id of its own', 'new', false],
+  ['elsewhere', 'old', true],
+])('a project that was copied %s leaves the folders of that alone', async (_where, id, isAway) => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=By hand');
+  const open = async (repositoryPath: string, projectId: string) => {
+    const directory = join(repositoryPath, '../.qiv/checkouts', projectId);
+    const port = createNativeGitRevisionPort({
+      repositoryPath,
+      checkouts: { projectId, directory },
+    });
+    await port.initStore();
+    return port;
+  };
+  const add = { branch: 'side', from: git('rev-parse', 'HEAD'), fill: async () => undefined };
+  const first = await open(folder, 'old');
+  const theirs = await first.addCheckout(add);
+  writeFileSync(join(theirs.root, 'unsaved'), 'theirs');
+  const around = isAway ? temporaryFolder() : join(folder, '..');
+  const [copy, later] = ['copy', 'later'].map((name) => join(around, name));
+  for (const place of [copy!, later!]) cpSync(folder, place, { recursive: true });
+
+  const ours = await (await open(copy!, id)).addCheckout(add);
+  writeFileSync(join(ours.root, 'unsaved'), 'ours');
+  expect(readFileSync(join(theirs.root, 'unsaved'), 'utf8')).toBe('theirs');
+  expect((await first.listWorktrees())[1]).toMatchObject({ root: theirs.root, branch: 'side' });
+  await first.removeCheckout(theirs.id);
+  await (await open(later!, id)).addCheckout(add);
+  expect(readFileSync(join(ours.root, 'unsaved'), 'utf8')).toBe('ours');
 });

@@ -9,13 +9,19 @@ import type {
   RevisionPort,
 } from '../contract/port.ts';
 import { blobOid } from '../objects/blob-ids.ts';
-import { existsAt, realPathOf, stateAt } from './files.ts';
+import { existsAt, isSamePlace, realPathOf, stateAt } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
 import { outwaitMove } from './left-locks.ts';
 import { branchOfRef } from './refs.ts';
 import { isSwitchedOn } from './settings.ts';
 import type { GitStore } from './store.ts';
-import { adminFolderOf, listGitWorktrees, placeOf, type Worktree } from './worktrees.ts';
+import {
+  adminFolderOf,
+  allCheckouts,
+  listGitWorktrees,
+  placeOf,
+  type Worktree,
+} from './worktrees.ts';
 
 export const liveCheckoutId = 'live';
 
@@ -48,9 +54,39 @@ export function createCheckouts(
   const isOfOtherClone = async (folder: string): Promise<boolean> => {
     const admin = await adminFolderOf(store, folder);
     if (admin === undefined || !(await existsAt(admin))) return false;
-    return (
-      dirname(await realPathOf(admin)) !== (await realPathOf(join(store.gitFolder, 'worktrees')))
+    return !(await isSamePlace(dirname(admin), join(store.gitFolder, 'worktrees')));
+  };
+
+  /** Whether it is where this or another project gives branches their folders. All others are the person's own. */
+  const isPlaceOfOurs = (root: string): boolean => {
+    const isNew = basename(dirname(root)) === draftsFolder;
+    const ofProject = dirname(isNew ? dirname(root) : root);
+    const [name, ours] = [ofProject, options!.directory].map((folder) =>
+      dirname(folder).split(/[/\\]/).slice(-2).join('/'),
     );
+    return name === ours;
+  };
+
+  /** Whoever copies a project copies the list of its folders, too. These go on belonging to the first one. */
+  const forgetFoldersOfOthers = async () => {
+    for (const { admin, place } of await allCheckouts(store)) {
+      const root = place[1]; // the project itself has none
+      if (root === undefined || !isPlaceOfOurs(root) || !(await isOfOtherClone(root))) continue;
+      await rm(admin, { recursive: true, force: true });
+    }
+  };
+
+  /** The folder of the branch that Git knows. Of a copied project, that may be one that only the first one had. */
+  const folderOn = async (branchRef: string): Promise<string | undefined> => {
+    const root = (await listGitWorktrees(store)).find((one) => one.branchRef === branchRef)?.root;
+    if (root === undefined || !isPlaceOfOurs(root)) return root;
+    // Another computer may know the same folder by another path.
+    const places = [root, join(options!.directory, basename(root))];
+    for (const place of places) {
+      if ((await existsAt(place)) && !(await isOfOtherClone(place))) return root;
+    }
+    await store.run(['worktree', 'remove', root]);
+    return undefined;
   };
 
   const freeFolderName = async (id: string): Promise<string> => {
@@ -87,6 +123,7 @@ export function createCheckouts(
     /** The folders of branches lie below the id of the project. When it has another one, they follow. */
     async takeCheckoutsAlong(): Promise<void> {
       if (!options) return;
+      await forgetFoldersOfOthers();
       const { directory } = options;
       const all = await realPathOf(dirname(directory));
       for (const { root, isProject } of await listGitWorktrees(store)) {
@@ -175,9 +212,9 @@ export function createCheckouts(
       await checkouts.listWorktrees(); // refuses without a place for them
       const { directory, projectId } = options!;
       const branchRef = `refs/heads/${branch}`;
-      const taken = (await listGitWorktrees(store)).find((one) => one.branchRef === branchRef);
+      const taken = await folderOn(branchRef);
       const id = checkoutIdOfBranch(await store.format(), branch);
-      if (taken && !(await isDraft(taken.root))) {
+      if (taken !== undefined && !(await isDraft(taken))) {
         throw new RevisionPortError(
           'CHECKOUT_CONFLICT',
           `Branch ${branch} already has a checkout.`,
@@ -192,7 +229,7 @@ export function createCheckouts(
         );
       }
 
-      if (taken) await remove(taken.root); // of a process that was killed
+      if (taken !== undefined) await remove(taken); // of a process that was killed
       const name = await freeFolderName(id);
       const root = join(directory, name);
       const draft = join(directory, draftsFolder, name);

@@ -43,6 +43,14 @@ export async function realPathOf(path: string): Promise<string> {
   return realpath(path).catch(() => path);
 }
 
+/** Whether both paths lead to the same folder or file, as where a disk is mounted twice. */
+export async function isSamePlace(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all(
+    [one, other].map((path) => stat(path, { bigint: true }).catch(() => undefined)),
+  );
+  return first !== undefined && first.dev === second?.dev && first.ino === second.ino;
+}
+
 /** A text that changes with the file. Nobody but the system sets the time of the last change. */
 export async function stateAt(path: string): Promise<string | undefined> {
   const found = await stat(path, { bigint: true }).catch(() => undefined);
