@@ -12,6 +12,7 @@ test.each([
   ['export const wall = 2;', false],
   ['exports.wall = 2;', false],
   ['module.exports = { wall: 2 };', false],
+  ['export default { wall: 2 };', false],
   ['export function sizeOf(screw) { switch (screw) { default: return 3; } }', false],
   ['// 2 mm by default\nexport const wall = 2; /* not the\nmain one */', false],
   ['def main():\n    return Box(1, 2, 3)', true, 'plate.py'],

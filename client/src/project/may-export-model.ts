@@ -3,9 +3,9 @@ import { drawsCircuit, runsAsModel } from '@zorlen/desktop-runtime/model-scripts
 // Texts in quotes are found and kept, since a "//" in them begins no comment.
 const commentOrText =
   /("(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?|`(?:\\[^]|[^`\\])*`?)|(?<!\\)\/\*[^]*?(?:\*\/|$)|\/\/.*/g;
-/** A record in `module.exports` has its function by one of these names, unless it takes over another record. */
+/** A record as the default only helps. In `module.exports`, it may name the function, or take it over from another one. */
 const modelExport =
-  /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\s*=\s*(?:[^\s{]|\{[^()=;]*(?:\.\.\.|\bdefault\s*:))|\bexport\s*[*=]/;
+  /\bmain\b|\bdefault\b(?!\s*[:{])|\bmodule\.exports\s*=\s*(?:[^\s{]|\{[^()=;]*(?:\.\.\.|\bdefault\s*:))|\bexport\s*[*=]/;
 const pythonComment = /("""|''')[^]*?\1|#.*/g;
 
 /**
