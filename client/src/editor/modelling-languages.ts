@@ -1,3 +1,4 @@
+import type { StreamParser, StringStream } from '@codemirror/language';
 import { clike } from '@codemirror/legacy-modes/mode/clike';
 
 // Both languages look like C to the eye. What their words mean is the kernels' business.
@@ -16,9 +17,17 @@ export const openscad = clike({
   atoms: wordsOf('true false undef PI'),
   blockKeywords: wordsOf('if else for let'),
   isIdentifierChar: /[\w$]/,
+  hooks: {
+    // `use <…>` ends without a semicolon, so the next line is no part of it.
+    token(stream: StringStream, state: State) {
+      const { type, info, prev } = state.context;
+      const isReference = type === 'statement' && /^(?:include|use)$/.test(info);
+      if (isReference && stream.current() === '>') state.context = prev;
+    },
+  },
 });
 
-export const kcl = clike({
+const kclMode = clike({
   name: 'kcl',
   keywords: wordsOf('fn return if else import export as from'),
   builtin: wordsOf(
@@ -29,6 +38,33 @@ export const kcl = clike({
   atoms: wordsOf('true false PI E TAU START END XY XZ YZ X Y Z'),
   blockKeywords: wordsOf('if else'),
 });
+
+/** Statements end with their lines. Only the steps of a pipeline stand further in than the first one. */
+export const kcl: StreamParser<unknown> = {
+  ...kclMode,
+  indent(state, textAfter, context) {
+    const { type, indented } = (state as State).context;
+    if (type !== 'statement' || textAfter.startsWith('}')) {
+      return kclMode.indent!(state, textAfter, context);
+    }
+    return textAfter.startsWith('|>') ? indented + context.unit : null; // as the line above
+  },
+  languageData: { ...kclMode.languageData, indentOnInput: /^\s*(?:\|>|[{}])$/ },
+};
+
+/** What the mode for such languages knows of a place. */
+interface State {
+  /** The innermost statement or pair of braces around it. */
+  context: Context;
+}
+
+interface Context {
+  readonly type: string;
+  /** The word that a statement begins with. */
+  readonly info: string;
+  readonly indented: number;
+  readonly prev: Context;
+}
 
 function wordsOf(list: string): Record<string, true> {
   return Object.fromEntries(list.split(' ').map((word) => [word, true]));
