@@ -3,6 +3,7 @@ import { cosDegrees, sinDegrees } from './degrees.ts';
 import type { Resolution } from './fragments.ts';
 import {
   moveCorners,
+  OUTLINE_NOISE,
   placeSolid,
   withoutNoise,
   type GeometryKernel,
@@ -62,8 +63,8 @@ function extrudeStraight(
     for (let at = 0; at < corners.length; at += 3) {
       const factor = corners[at + 2]! > middle ? scale[0] : 1; // the noise is that of the outline
       if (factor === 0) continue; // all corners are one
-      corners[at] = withoutNoise(corners[at]! / factor) * factor;
-      corners[at + 1] = withoutNoise(corners[at + 1]! / factor) * factor;
+      corners[at] = withoutNoise(corners[at]! / factor, OUTLINE_NOISE) * factor;
+      corners[at + 1] = withoutNoise(corners[at + 1]! / factor, OUTLINE_NOISE) * factor;
     }
   });
 }

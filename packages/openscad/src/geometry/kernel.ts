@@ -59,9 +59,15 @@ export function createOutline(
   return areas.length === 0 ? CrossSection.union([]) : new CrossSection(areas, rule);
 }
 
-/** The library gives outlines with 14.399999998509884 in place of 14.4: a solid of them would end beside another one. */
-export function withoutNoise(coordinate: number): number {
-  return Math.round(coordinate * 1e8) / 1e8;
+export const OUTLINE_NOISE = 4e-9; // the library gives outlines with 14.399999998509884 in place of 14.4
+
+/**
+ * The number with up to six decimals that a coordinate stands for. What has more of them stays as it is: rounded, sides
+ * that were turned alike would no longer meet.
+ */
+export function withoutNoise(coordinate: number, noise: number): number {
+  const short = Math.round(coordinate * 1e6) / 1e6;
+  return Math.abs(short - coordinate) < noise ? short : coordinate;
 }
 
 export function solidOf(geometry: Geometry | undefined): Manifold {

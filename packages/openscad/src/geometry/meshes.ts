@@ -2,6 +2,7 @@ import type { Manifold, Mesh } from 'manifold-3d';
 import { findCorners } from './find-corners.ts';
 import {
   moveCorners,
+  withoutNoise,
   type GeometryKernel,
   type Point2,
   type Point3,
@@ -22,6 +23,8 @@ export class OpenMeshError extends Error {
   }
 }
 
+const CALCULATION_NOISE = 1e-12; // models calculate points, and get 4.449999999999999 for 4.45
+
 /** A solid from its faces, which are wound counter-clockwise as seen from outside. */
 export function createMesh(
   kernel: GeometryKernel,
@@ -41,8 +44,9 @@ export function createExactMesh(
   points: readonly Point3[],
   triangles: readonly number[],
 ): Manifold {
-  // Models calculate points, and get 4.449999999999999 for 4.45.
-  const coordinates = Float64Array.from(points.flat(), (value) => Math.round(value * 1e10) / 1e10);
+  const coordinates = Float64Array.from(points.flat(), (value) =>
+    withoutNoise(value, CALCULATION_NOISE),
+  );
   const size = coordinates.reduce((most, value) => Math.max(most, Math.abs(value)), 1);
   const positions = Float32Array.from(coordinates, (value) => value / size + 0); // no negative zeros
   let small: Manifold;
