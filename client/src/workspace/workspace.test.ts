@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
-import { partsShown } from '../../../src/main/fixtures/driven-app.ts';
+import { partsShown, type DrivenApp } from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const tabs = `Array.from(document.querySelectorAll('[role=tab]'), (tab) => tab.ariaLabel).sort().join()`;
@@ -111,12 +111,7 @@ exports.defaultParams = { width: 1 };\r\n`,
   expect(readFileSync(model, 'utf8')).toMatch(/name: 'Big Box' }\);\n.*\r\n$/);
 
   // Its name leads into a folder that isn't there yet.
-  await app.inPage(`document.querySelector('#files [title="box.jscad.js"]').dispatchEvent(
-    new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`);
-  await app.until(`document.querySelector('dialog input') !== null`);
-  await app.inPage(`document.querySelector('dialog input').select();
-    document.execCommand('insertText', false, 'lib/new/crate.jscad.js')`);
-  await app.click('dialog [type=submit]');
+  await rename(app, 'box.jscad.js', 'lib/new/crate.jscad.js');
   await app.until(
     `${tabs}.includes('View of crate.jscad.js') && ${tabs}.includes(',crate.jscad.js')`,
   );
@@ -171,3 +166,55 @@ test('a file that began empty is shown once it is a model, whoever writes it', a
   await type(cube);
   await app.until(`${front} === 'Files,Parameters,View of lid.js,lid.js'`);
 });
+
+test('a library without shapes leaves the view to the text that uses it', async () => {
+  const { app, folder } = await openOtherProject();
+  writeFileSync(join(folder, 'screws.scad'), 'module screw() cylinder(h = 9);');
+  writeFileSync(join(folder, 'box.scad'), 'cube(4);');
+  const sees = (model: string, text: string) =>
+    app.until(`${front} === 'Files,Parameters,View of ${model},${text}'`);
+  const lookAtLibrary = async () => {
+    await openToStay(app, 'screws.scad');
+    await sees('screws.scad', 'screws.scad');
+    await app.until(`document.querySelector('.foot')?.textContent.includes('no shapes')`);
+  };
+  await openToStay(app, 'box.scad');
+  await sees('box.scad', 'box.scad');
+  await lookAtLibrary();
+  await app.inPage(chooseTab('box.scad'));
+  await sees('screws.scad', 'box.scad'); // as somebody who begins a model looks up a line in another
+
+  await app.inPage(`document.querySelector('.code .cm-content').focus()`);
+  await app.inPage(`document.execCommand('insertText', false, 'use <screws.scad>\\n')`);
+  await sees('box.scad', 'box.scad');
+  await lookAtLibrary();
+  await app.inPage(chooseTab('box.scad'));
+  await sees('box.scad', 'box.scad');
+});
+
+/** Opens a file as a double click does, so that its tab stays when another one is opened. */
+async function openToStay(app: DrivenApp, path: string): Promise<void> {
+  await app.until(`{
+    const row = document.querySelector('#files [title="${path}"]');
+    row?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+    row !== null;
+  }`);
+}
+
+function chooseTab(title: string): string {
+  return `document.querySelector('[role=tab][aria-label="${title}"]')
+    .dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))`;
+}
+
+async function rename(app: DrivenApp, path: string, name: string): Promise<void> {
+  const row = `document.querySelector('#files [title="${path}"]')`;
+  await app.inPage(`${row}.focus()`);
+  await app.until(`${row}.tabIndex === 0`);
+  await app.inPage(
+    `${row}.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`,
+  );
+  await app.until(`document.querySelector('dialog input') !== null`);
+  await app.inPage(`document.querySelector('dialog input').select();
+    document.execCommand('insertText', false, '${name}')`);
+  await app.click('dialog [type=submit]');
+}

@@ -22,6 +22,7 @@ import { drawTab } from './draw-tab.tsx';
 import { FilesState } from './files-state.ts';
 import { KeptLayout } from './kept-layout.ts';
 import { labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
+import { usesFile } from './uses-file.ts';
 
 export interface OpenFileOptions {
   /** The tab gives way to the next file that is opened so. */
@@ -95,6 +96,7 @@ export class Workspace {
     );
     this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
     this.scope.own(effect(() => this.#showOnceModel()));
+    this.scope.own(effect(() => this.#leaveLibrary()));
     this.scope.own(
       this.history.otherBranch.subscribe((branch) => {
         if (branch !== undefined) this.dock.open(otherBranchTab);
@@ -237,6 +239,18 @@ export class Workspace {
       this.#choose(path);
       if (!this.#sharesGroupWithView(path)) this.#bringViewToFront(); // or it would hide what the person types
     });
+  }
+
+  /** Whoever comes from a library, which has no shapes, back to a text that uses it sees the model of this text again. */
+  #leaveLibrary(): void {
+    const file = this.texts.get(this.shownFile.value ?? '');
+    if (file?.state.value.name !== 'saved' || !isSurelyModelName(file.path)) return;
+    const solids = this.#viewers.value.get(tabKey(modelTab))?.solids;
+    // The first picture may still be on its way. Whoever empties a part later goes on seeing it.
+    const shown = solids?.peek() ?? solids?.value;
+    const library = this.chosenModel.peek();
+    if (!shown?.isEmpty || library === undefined) return;
+    if (usesFile(file.text, file.path, library)) untracked(() => this.#choose(file.path));
   }
 
   #sharesGroupWithView(path: string): boolean {
