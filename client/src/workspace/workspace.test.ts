@@ -192,6 +192,17 @@ test('a library without shapes leaves the view to the text that uses it', async 
   await sees('box.scad', 'box.scad');
 });
 
+test('a file that is renamed stays behind the tab in front of it', async () => {
+  const { app, folder } = await openOtherProject();
+  for (const name of ['notes.md', 'sizes.md']) {
+    writeFileSync(join(folder, name), '');
+    await openToStay(app, name);
+  }
+  await rename(app, 'notes.md', 'ideas.md');
+  await app.until(`${tabs}.includes('ideas.md')`);
+  await app.until(`${front}.endsWith(',sizes.md')`);
+});
+
 /** Opens a file as a double click does, so that its tab stays when another one is opened. */
 async function openToStay(app: DrivenApp, path: string): Promise<void> {
   await app.until(`{

@@ -155,18 +155,19 @@ export class Workspace {
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
     const isMoved = ({ path }: LayoutTab) => typeof path === 'string' && isAtOrBelow(path, from);
-    const open = (tab: LayoutTab) => {
-      const named = isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab;
-      this.dock.open(named as LayoutTab, { isPassing: tab['isPassing'] === true });
-    };
-    const tabs = this.dock.tabs.filter(isMoved);
-    const seen = tabs.filter((tab) => this.dock.isInFront(tab));
+    const named = (tab: LayoutTab) =>
+      (isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab) as LayoutTab;
+    const open = (tab: LayoutTab) =>
+      this.dock.open(named(tab), { isPassing: tab['isPassing'] === true });
+    const seen = this.dock.tabs.filter((tab) => this.dock.isInFront(tab));
     const { value: active } = this.dock.active;
-    for (const tab of tabs) {
+    for (const tab of this.dock.tabs.filter(isMoved)) {
       this.dock.close(tab);
       open(tab);
     }
-    for (const tab of active ? [...seen, active] : seen) open(tab); // in front, as they were
+    // Each group goes on showing its tab. Opening a view that is in front would show the parameters of its model.
+    for (const tab of seen) if (!this.dock.isInFront(named(tab))) open(tab);
+    if (active) open(active);
     for (const [path, isAwaited] of Array.from(this.#isAwaited)) {
       if (isAtOrBelow(path, from)) this.#isAwaited.set(moved(path), isAwaited);
     }
