@@ -79,5 +79,12 @@ test(
     await shows('10 × 20 × 50');
     await app.press('#other-branch', 'Back to my files');
     await app.until(`document.querySelector('#other-branch') === null`);
+
+    await app.press('[role=menu]', 'Branches');
+    await app.press('#branches', 'higher');
+    await app.press('.offers', 'Look at its files');
+    await app.until(`document.querySelector('#other-branch') !== null`);
+    await app.press('.offers', 'Switch to higher'); // then they are the person's own
+    await app.until(`document.querySelector('#other-branch') === null`);
   },
 );

@@ -1,4 +1,5 @@
 import { computed, signal } from '@preact/signals';
+import { Topic } from '@zorlen/core';
 import type {
   FileChange,
   RevisionAnswer,
@@ -63,6 +64,8 @@ export class ProjectHistory {
   readonly shown = signal<ShownRevision | undefined>(undefined);
   /** The branch whose files the person looks at beside their own. */
   readonly otherBranch = signal<string | undefined>(undefined);
+  /** Tells its name each time that the person asks to see it, since another tab may hide it by then. */
+  readonly looks = new Topic<string>({ name: 'branch-looks' });
   /** What happened last. */
   readonly event = signal<RevisionEvent | undefined>(undefined);
   /** How everything stands. Undefined until the services tell it. */
@@ -121,7 +124,9 @@ export class ProjectHistory {
 
   /** Shows the files of a branch. No file moves. */
   lookAt(branch: string | undefined): void {
-    this.otherBranch.value = branch === this.status.value?.line?.name ? undefined : branch;
+    const other = branch === this.status.value?.line?.name ? undefined : branch;
+    this.otherBranch.value = other;
+    if (other !== undefined) this.looks.emit(other);
   }
 
   /** Shows what changed in a revision, wherever it stands. Returns whether it is still there. */
@@ -178,6 +183,7 @@ export class ProjectHistory {
     this.#problem.value = undefined;
     const isRead = this.list.rows.value !== undefined;
     const { headRevisionId, line } = frame.value;
+    if (this.otherBranch.value === line?.name) this.lookAt(undefined); // it was switched to
     // On no branch there are no rows, also where the next branch begins at that revision.
     const hasMoved = headRevisionId !== before?.headRevisionId || line?.name !== before?.line?.name;
     if (!isRead || hasMoved) await this.list.refresh();

@@ -97,10 +97,12 @@ export class Workspace {
     this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
     this.scope.own(effect(() => this.#showOnceModel()));
     this.scope.own(effect(() => this.#leaveLibrary()));
+    this.scope.own(this.history.looks.subscribe(() => this.dock.open(otherBranchTab)));
     this.scope.own(
       this.history.otherBranch.subscribe((branch) => {
-        if (branch !== undefined) this.dock.open(otherBranchTab);
-        else if (this.dock.isOpen(otherBranchTab)) this.dock.close(otherBranchTab);
+        if (branch === undefined && this.dock.isOpen(otherBranchTab)) {
+          this.dock.close(otherBranchTab);
+        }
       }),
     );
   }
