@@ -23,7 +23,13 @@ test('a project is saved as it is edited, and its history shows what changed and
   await app.click('#history .revision');
   await app.until(`document.querySelector('#earlier .text')?.textContent.includes('20, 8')`);
   await app.click('#history li:nth-child(2) .revision');
-  await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('× 5 mm')`);
+  const isOfThen = `document.querySelector('#earlier .foot')?.textContent.includes('× 5 mm')`;
+  await app.until(isOfThen);
+  await app.inPage(`document.querySelector('[role=tab][aria-label="View of plate.scad"]')
+    .dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))`);
+  await app.until(`document.querySelector('#earlier') === null`);
+  await app.click('#history li:nth-child(2) .revision'); // it is still marked, and opens again
+  await app.until(isOfThen);
 });
 
 test('a file that was deleted is found by its name, and comes back alone', async () => {

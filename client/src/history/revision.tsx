@@ -72,8 +72,11 @@ function Revision({ row, hasAuthor, workspace }: RevisionProps) {
         class="revision"
         aria-expanded={isShown}
         onClick={() => {
-          history.toggle(row).catch((error: unknown) => showNotice(reasonOf(error)));
-          if (!isShown) workspace.openPanel('earlier', { keepsFocus: true });
+          const isBehind = isShown && !workspace.dock.isInFront({ kind: 'panel', id: 'earlier' });
+          if (!isBehind) {
+            history.toggle(row).catch((error: unknown) => showNotice(reasonOf(error)));
+          }
+          if (!isShown || isBehind) workspace.openPanel('earlier', { keepsFocus: true });
         }}
       >
         <span class="title">
