@@ -47,7 +47,7 @@ test('a bit change starts the router again that it stopped', async () => {
   shop.grbl.spindle = 'M3';
   await shop.use('tools:tool.change', { tool: 2 });
   const asked = await shop.until(({ activities: [now] }) => now?.awaiting !== undefined);
-  assert.match(asked.activities[0]!.awaiting!.label, /on the stock’s top/); // none was found yet
+  assert.match(asked.activities[0]!.awaiting!.label, /on the G54 stock’s top/); // none was found yet
   assert.equal(shop.grbl.spindle, 'M5');
   await shop.answer('continue');
   await shop.answer('done');

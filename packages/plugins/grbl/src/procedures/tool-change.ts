@@ -69,14 +69,16 @@ async function changeBit(
   if (!parked) return fail('The controller did not answer.');
   await controller.send('$#'); // the program may have moved the zero
   // Under the last cut there may be the floor of a pocket, and all that follows would be cut as much too deep.
-  const { zeroPlace } = controller;
+  const { zeroPlace, workOffset } = controller;
   if (zeroPlace && !(await sendAll(above(zeroPlace), 'G4P0'))) return false;
   activity.advance();
   controller.tell({ type: 'bitAwaited' });
   const fitted = await activity.ask(
     [
       `Fit bit T${tool}, then put the magnet on it and the plate under it.`,
-      ...(zeroPlace ? [] : ['The plate belongs on the stock’s top, not on what was cut.']),
+      ...(zeroPlace
+        ? []
+        : [`The plate belongs on the ${workOffset} stock’s top, not on what was cut.`]),
     ].join(' '),
     [
       { id: 'continue', label: 'Bit fitted, plate in place', role: 'confirm' },
