@@ -38,9 +38,8 @@ function firstBitCheck(
 }
 
 function zeroCheck({ state }: GrblController, { stages }: GrblProgram): Check | undefined {
-  const { zeroBits, bitChanges, isBitUnsure } = state;
+  const { zeroBits, bitChanges, isBitUnsure, workOffset } = state;
   const found = { id: 'zero-bit', label: 'The Z zero was found with the fitted bit' };
-  const probe = { type: 'action', componentId: 'touch-plate', action: 'probe.run' } as const;
   for (const { system, change, extents } of stages) {
     if (!extents.z) continue;
     if (change) {
@@ -52,13 +51,23 @@ function zeroCheck({ state }: GrblController, { stages }: GrblProgram): Check | 
       };
     }
     if ((zeroBits.get(system) ?? 0) === bitChanges) continue;
+    const why = isBitUnsure
+      ? `A bit change was broken off after the Z zero of ${system} was found. Look which bit is fitted.`
+      : `The bit was changed after the Z zero of ${system} was found.`;
+    // Probing sets the zero that is chosen to the height of whatever the bit stands above.
+    const isChosen = system === workOffset;
     return {
       ...found,
       state: isBitUnsure ? 'attention' : 'blocked',
-      detail: isBitUnsure
-        ? `A bit change was broken off after the Z zero of ${system} was found. Look which bit is fitted, and probe Z there with it.`
-        : `The bit was changed after the Z zero of ${system} was found. Probe Z there first.`,
-      remedy: probe,
+      detail: `${why} ${isChosen ? 'Move' : `Choose ${system}, move`} the bit above its stock, and probe Z there.`,
+      remedy: isChosen
+        ? { type: 'action', componentId: 'touch-plate', action: 'probe.run' }
+        : {
+            type: 'action',
+            componentId: 'motion',
+            action: 'offset.select',
+            parameters: { workOffset: system },
+          },
     };
   }
   return undefined;

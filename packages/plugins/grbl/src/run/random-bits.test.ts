@@ -1,39 +1,50 @@
 import assert from 'node:assert/strict';
+import { isEqual } from '@zorlen/core';
 import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
 import type { MachineReceipt, MachineSnapshot } from '@zorlen/runtime/machines';
+import type { Position } from '@zorlen/runtime/machines/gcode';
 import { test } from 'vitest';
 import { openWorkshop } from '../fixtures/workshop.ts';
 
 const STEPS = 20;
-const STOCK_TOP = -60;
 const DEPTH = 2;
+const MOST_PRESSES = 20; // some are broken off
 const SOFT = 0.01; // millimetres: places are told with three decimals
 
 /** How far each bit sticks out. */
 const lengths: Readonly<Record<number, number>> = { 1: 0, 2: 12, 3: -9 };
 const bits = [1, 2, 3];
-const offsets = ['G54', 'G55'];
 
-/** Cuts once, and lifts the bit again. */
-const cut = `G0Z5\nG1Z-${DEPTH}F3000\nG0Z5`;
+/** Where the stock of each zero lies, and its top. */
+const stocks: Readonly<Record<string, Position>> = {
+  G54: { x: 100, y: 100, z: -60 },
+  G55: { x: 400, y: 100, z: -40 },
+};
+const offsets = Object.keys(stocks);
+const zeroAt = ({ x }: Position) => (x < 250 ? 'G54' : 'G55');
+const stockTop = (place: Position) => stocks[zeroAt(place)]!.z;
+
+/** Cuts once into the stock of the zero that is chosen, and lifts the bit again. */
+const cut = `G53G0Z0\nG0X0Y0\nG0Z5\nG1Z-${DEPTH}F3000\nG0Z5`;
 
 /** Whether what the machine accepted to do is over. A later report tells of it first. */
 const isDone =
   (receipt: MachineReceipt) =>
   (report: MachineSnapshot): boolean =>
     receipt.status !== 'accepted' ||
+    receipt.activityId === undefined ||
     (report.activities[0]?.activityId === receipt.activityId && !isBusy(report));
 
 const isBusy = ({ activities: [now] }: MachineSnapshot) =>
   now?.state === 'in-progress' || now?.state === 'needs-person';
 
-test.for(trialSeeds(19, 21, 92))(
+test.for(trialSeeds(8, 11, 16))(
   'no program cuts deeper than it says, or with another bit, unless Qiv has said so (seed %i)',
   async (seed) => {
     const random = createRandom(seed);
     const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!;
     const chance = (percent: number) => random(100) < percent;
-    const shop = await openWorkshop({ speed: 1000, stockTop: STOCK_TOP });
+    const shop = await openWorkshop({ speed: 1000, stockTop });
     const { grbl, use, until } = shop;
     let fitted = 1;
     let cuts: { readonly depth: number; readonly tool: number }[] = [];
@@ -41,9 +52,19 @@ test.for(trialSeeds(19, 21, 92))(
     grbl.advance = (block, milliseconds) => {
       const isDone = advance(block, milliseconds);
       const isProbing = block.kind === 'probe'; // it ends at the plate, however far the step would have gone
-      if (!isProbing && grbl.tip < STOCK_TOP)
-        cuts.push({ depth: STOCK_TOP - grbl.tip, tool: fitted });
+      const depth = stockTop(grbl.physical) - grbl.tip;
+      if (!isProbing && depth > 0) cuts.push({ depth, tool: fitted });
       return isDone;
+    };
+
+    const moveAbove = async (zero: string) => {
+      const place = { ...stocks[zero]!, z: 0 };
+      grbl.machine = place;
+      await until(({ components }) =>
+        components.some(
+          ({ value }) => value.kind === 'motion' && isEqual(value.position.machine, place),
+        ),
+      );
     };
 
     /** Does what the machine asks for until all is over. Who breaks off may have changed the bit, or not. */
@@ -53,21 +74,48 @@ test.for(trialSeeds(19, 21, 92))(
           now?.awaiting !== undefined && now.awaiting.promptId !== answered;
         const report = await until((one) => isOver(one) || isAsked(one));
         if (isOver(report)) return;
-        const { promptId, answers } = report.activities[0]!.awaiting!;
+        const { promptId, answers, label } = report.activities[0]!.awaiting!;
         answered = promptId;
         const asksForBit = answers.some(({ id }) => id === 'continue');
+        const here = zeroAt(grbl.physical);
+        const [stock = here] = /G5\d/.exec(label) ?? [];
         const breaksOff = chance(25);
-        const answer = breaksOff && chance(50) ? 'cancel' : asksForBit ? 'continue' : 'done';
+        const isCalledOff = stock !== here || (breaksOff && chance(50));
+        const answer = isCalledOff ? 'cancel' : asksForBit ? 'continue' : 'done';
         if (asksForBit && wanted > 0 && (answer !== 'cancel' || chance(50))) {
           fitted = wanted;
           grbl.bitLength = lengths[wanted]!;
         }
         await use('controller:interaction.respond', { promptId, answer });
+        if (stock !== here) await moveAbove(stock);
         if (breaksOff && answer !== 'cancel') await use('controller:controller.reset');
       }
     };
     const isAtRest = (report: MachineSnapshot) =>
       !isBusy(report) && ['ready', 'alarm'].includes(report.state.status);
+
+    /** Does what the checks say of the bit and its height, and gives whether the program may start then. */
+    const makeReady = async (program: string, workOffset: string, first = 0): Promise<boolean> => {
+      for (let presses = 0; presses < MOST_PRESSES; presses += 1) {
+        const prepared = await shop.prepare(program, { workOffset });
+        assert(prepared.status !== 'refused');
+        const check = prepared.checks.find(({ id }) => ['first-bit', 'zero-bit'].includes(id));
+        if (!check) return prepared.status === 'ready';
+        const { detail = '', remedy } = check;
+        if (remedy?.type !== 'action') return false;
+        const { componentId, action, parameters } = remedy;
+        const [, zero] = /(G5\d) was found\..* Move the bit above its stock/.exec(detail) ?? [];
+        if (zero !== undefined) await moveAbove(zero);
+        const tool = action === 'tool.change' ? first : 0;
+        const chosen = tool > 0 ? { tool } : parameters;
+        const receipt = await use(`${componentId}:${action}`, chosen);
+        assert.equal(receipt.status, 'accepted', JSON.stringify(receipt));
+        await attend(isDone(receipt), tool);
+        const { state } = await until(isAtRest);
+        if (state.status === 'alarm') return false;
+      }
+      assert.fail(`However often its buttons are pressed, this isn’t ready:\n${program}`);
+    };
 
     const steps: Record<string, () => Promise<unknown>> = {
       async changesTheBit() {
@@ -75,10 +123,15 @@ test.for(trialSeeds(19, 21, 92))(
         await attend(isDone(await use('tools:tool.change', { tool })), tool);
       },
       async probes() {
+        await moveAbove(grbl.active);
         await attend(isDone(await use('touch-plate:probe.run')), 0);
       },
       async setsZ() {
-        grbl.machine = { ...grbl.machine, z: STOCK_TOP + grbl.bitLength - grbl.drift.z };
+        await moveAbove(grbl.active);
+        grbl.machine = {
+          ...grbl.machine,
+          z: stockTop(grbl.physical) + grbl.bitLength - grbl.drift.z,
+        };
         await use('motion:offset.set', { axes: ['z'] });
         grbl.machine = { ...grbl.machine, z: 0 };
       },
@@ -94,10 +147,7 @@ test.for(trialSeeds(19, 21, 92))(
           second === undefined ? '' : `T${second}M6\n${cut}`,
           second !== undefined && chance(20) ? `${pick(offsets)}\n${cut}` : '',
         ].join('\n');
-        const prepared = await shop.prepare(program, { workOffset });
-        assert(prepared.status !== 'refused');
-        const isWarned = prepared.checks.some(({ id }) => ['first-bit', 'zero-bit'].includes(id));
-        if (prepared.status === 'blocked' || isWarned) return;
+        if (!(await makeReady(program, workOffset, first))) return;
         cuts = [];
         await eventually(async () => {
           const receipt = await shop.load(program, { workOffset });
@@ -117,6 +167,8 @@ test.for(trialSeeds(19, 21, 92))(
       },
     };
     await shop.home();
+    for (const [zero, place] of Object.entries(stocks)) grbl.offsets.set(zero, place);
+    await use('motion:offset.select', { workOffset: 'G54' }); // Qiv hears where they lie
     for (let step = 0; step < STEPS; step += 1) {
       await steps[pick(Object.keys(steps))]!();
       const { state } = await until(isAtRest);

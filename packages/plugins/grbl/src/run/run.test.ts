@@ -365,6 +365,56 @@ test('a job is prepared with what stands against it', async () => {
   assert.ok((await states('G0X1Y1')).includes('travel blocked'));
 });
 
+test('after a bit change, what the checks say finds the height of the program’s own stock among two', async () => {
+  const shop = await openWorkshop({ stockTop: ({ x }) => (x < 250 ? -60 : -40) });
+  await shop.home();
+  const { grbl, use } = shop;
+  const moveTo = async (x: number) => {
+    grbl.machine = { x, y: 100, z: 0 };
+    await shop.until((report) => positionOf(report)?.['x'] === x);
+  };
+  const finish = async () => {
+    await shop.answer('continue');
+    await shop.answer('done');
+    await shop.until(
+      ({ activities: [now], state }) => now?.state === 'succeeded' && state.status === 'ready',
+    );
+  };
+  grbl.offsets.set('G54', { x: 100, y: 100, z: -60 });
+  grbl.offsets.set('G55', { x: 400, y: 100, z: -40 });
+  await use('motion:offset.select', { workOffset: 'G55' });
+  await moveTo(400);
+  grbl.bitLength = 7;
+  await use('tools:tool.change', { tool: 2 });
+  await finish();
+
+  const program = 'G0X10Y0\nG1Z-2F3000';
+  const pressWhatIsOffered = async () => {
+    const prepared = await shop.prepare(program);
+    assert(prepared.status === 'blocked');
+    const { detail, remedy } = prepared.checks.find(({ state }) => state === 'blocked')!;
+    assert(remedy?.type === 'action');
+    await use(`${remedy.componentId}:${remedy.action}`, remedy.parameters);
+    return detail;
+  };
+  const why = 'The bit was changed after the Z zero of G54 was found.';
+  assert.equal(
+    await pressWhatIsOffered(),
+    `${why} Choose G54, move the bit above its stock, and probe Z there.`,
+  );
+  await moveTo(100);
+  assert.equal(
+    await pressWhatIsOffered(),
+    `${why} Move the bit above its stock, and probe Z there.`,
+  );
+  await finish();
+  assert.equal((await shop.load(program)).status, 'accepted');
+  await shop.until(({ state }) => state.status === 'held');
+  await use(play);
+  await shop.untilRun('completed');
+  assert.deepEqual([grbl.tip, grbl.offsets.get('G55')?.z], [-62, -33]);
+});
+
 test('after a stop in the cut, a program that begins sideways waits until the bit is raised', async () => {
   const shop = await openReadyWorkshop(); // its bit stands 40 mm above the zero
   await shop.use('motion:offset.select', { workOffset: 'G54' }); // Qiv hears where that is
