@@ -152,7 +152,7 @@ export class OpenModel implements ModelListener {
       this.#telling = setTimeout(() => (this.issues.value = []), PATIENCE_MILLISECONDS);
       return;
     }
-    this.output.endBuild();
+    this.output.endBuild({ hasFailed: state.name === 'faulty' });
     const lateKernel = this.#lateKernel;
     this.#lateKernel = undefined;
     const lacks = (issue: KernelIssue) => preparationOffer(issue)?.kernel === lateKernel;

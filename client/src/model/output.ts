@@ -1,8 +1,10 @@
 import { signal } from '@preact/signals';
 import type { RuntimeClientEvents } from '@zorlen/runtime/client';
 
+type LogEntry = RuntimeClientEvents['log'][0][number];
+
 export interface OutputLine {
-  readonly level: RuntimeClientEvents['log'][0][number]['level'];
+  readonly level: LogEntry['level'];
   readonly text: string;
 }
 
@@ -13,30 +15,44 @@ const MAX_CHARACTERS = 2000; // of a line
 export class Output {
   readonly lines = signal<readonly OutputLine[]>([]);
   #isOfBuildBefore = false;
+  /** What the kernel has told of the running build. If that fails, the model's problems say the same. */
+  #told: LogEntry[] = [];
 
   /** What was printed before stays until the build prints something itself, or ends. */
   beginBuild(): void {
     this.#isOfBuildBefore = true;
+    this.#told = [];
   }
 
-  endBuild(): void {
+  endBuild({ hasFailed }: { readonly hasFailed: boolean }): void {
+    if (!hasFailed) this.#show(this.#told);
+    this.#told = [];
     if (this.#isOfBuildBefore) this.lines.value = [];
     this.#isOfBuildBefore = false;
   }
 
-  add(entries: RuntimeClientEvents['log'][0]): void {
-    const added = entries.filter(isForPeople).map(({ level, message }) => ({
+  add(entries: readonly LogEntry[]): void {
+    this.#show(entries.filter(isPrinted));
+    this.#told.push(...entries.filter((entry) => !isPrinted(entry) && isWarning(entry)));
+  }
+
+  #show(entries: readonly LogEntry[]): void {
+    if (entries.length === 0) return;
+    const added = entries.map(({ level, message }) => ({
       level,
       text: message.length > MAX_CHARACTERS ? `${message.slice(0, MAX_CHARACTERS)} …` : message,
     }));
-    if (added.length === 0) return;
     const before = this.#isOfBuildBefore ? [] : this.lines.value;
     this.#isOfBuildBefore = false;
     this.lines.value = [...before, ...added].slice(-MAX_LINES);
   }
 }
 
-/** What the model prints, and of what kernels tell not the steps of their daily work. */
-function isForPeople({ level, origin }: RuntimeClientEvents['log'][0][number]): boolean {
-  return origin.component === 'console' || level === 'warn' || level === 'error';
+function isPrinted({ origin }: LogEntry): boolean {
+  return origin.component === 'console';
+}
+
+/** The rest of what kernels tell are the steps of their daily work. */
+function isWarning({ level }: LogEntry): boolean {
+  return level === 'warn' || level === 'error';
 }
