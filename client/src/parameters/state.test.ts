@@ -71,6 +71,11 @@ test('a length in another unit goes to the nearest value that the model takes', 
   expect(await after(state.submit(field(), '6 in'))).toBe(152);
   expect(await after(state.submit(field(), '152.4'))).toBe('152.4 is not a multiple of 1.');
   expect(await after(state.submit(field(), '1 ft'))).toBe('305 is above the maximum 300.');
+
+  const whole = await openField({ type: 'integer' }, 120);
+  expect(await whole.after(whole.state.submit(whole.field(), '6 in'))).toBe(152);
+  const refused = await whole.after(whole.state.submit(whole.field(), '152.4'));
+  expect(refused).toBe('This has to be a whole number.');
 });
 
 test('to choose a unit beside a length changes how it is shown, unless the language has other units', async () => {

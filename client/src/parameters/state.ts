@@ -349,5 +349,6 @@ function limitUnitOf({ input }: FormField): string | undefined {
 
 function problemOf(error: unknown): string {
   if (codeOf(error) === 'DIMENSION_MISMATCH') return 'This unit doesn’t fit here.';
+  if (codeOf(error) === 'REPRESENTATION_UNSUPPORTED') return 'This has to be a whole number.';
   return reasonOf(error instanceof ParameterAdmissionError ? error.diagnostics[0] : error);
 }

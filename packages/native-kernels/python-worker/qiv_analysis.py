@@ -222,7 +222,7 @@ def _declaration_of(tree, entry_path, schema_id):
         if type(value) not in _TYPES or (isinstance(value, float) and not math.isfinite(value)):
             continue
         choices = _choices_of(argument.annotation)
-        kind = "number" if isinstance(argument.annotation, ast.Name) and argument.annotation.id == "float" else _TYPES[type(value)]
+        kind = "number" if type(value) is int and _takes_fractions(argument.annotation) else _TYPES[type(value)]
         properties[argument.arg] = {"type": kind, "default": value, **({"enum": choices} if choices else {})}
         defaults[argument.arg] = value
     schema = {
@@ -245,6 +245,11 @@ def _arguments_of(main):
         *zip(arguments, [*missing, *main.args.defaults]),
         *zip(main.args.kwonlyargs, main.args.kw_defaults),
     ]
+
+
+def _takes_fractions(annotation):
+    """Whoever writes `width=60` doesn't mean that it can't be 62.5, as `width: int = 60` does."""
+    return annotation is None or any(getattr(node, "id", None) == "float" for node in ast.walk(annotation))
 
 
 def _choices_of(annotation):

@@ -81,6 +81,18 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     expect((await kernel.export('glb', handle)).files).toMatchObject([{ name: 'model.glb' }]);
   });
 
+  test('takes 62.5 in place of 60, unless it asks for whole numbers', async () => {
+    await open({
+      'plate.py':
+        'def main(width=60, depth: float | None = 40, holes: int = 4, flat=True): return 7',
+    });
+    const types = { width: 'number', depth: 'number', holes: 'integer', flat: 'boolean' };
+    const properties = Object.entries(types).map(([name, type]) => [name, { type }]);
+    expect(await kernel.describe('plate.py')).toMatchObject({
+      data: { parameters: { schema: { properties: Object.fromEntries(properties) } } },
+    });
+  });
+
   test('is made of all files that it reads, whatever is built after it', async () => {
     await open({
       'knob.stl': knob,
