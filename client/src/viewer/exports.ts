@@ -32,7 +32,7 @@ export async function exportModel(
     const options = { ...chosenOptions(format), ...settled };
     const result = await model.export({ target, options });
     if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
-    const saved = await saveExport(model.path, result.files);
+    const saved = await saveExport(model.path, result.files, { sources: sourcesOf(model) });
     if (!saved) return status.say('');
     const told = new Set(model.issues.value.map(({ message }) => message));
     const warnings = [
@@ -80,11 +80,15 @@ export async function exportDrawing(
   try {
     const file = drawingFile(svg);
     const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
-    const saved = await saveExport(model.path, files, name);
+    const saved = await saveExport(model.path, files, { drawing: name, sources: sourcesOf(model) });
     status.say(saved?.message ?? '');
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
   }
+}
+
+function sourcesOf({ firstPicture }: OpenModel): string[] {
+  return Object.keys(firstPicture.value?.sources.files ?? {});
 }
 
 async function convertDrawing(

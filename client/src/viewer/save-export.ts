@@ -14,19 +14,23 @@ export interface SavedExport {
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
 
-/**
- * Has the person choose where the files of an exported model go. Gives nothing when they don't. One of several drawings adds
- * its own name to that of the model.
- */
+export interface ExportOrigin {
+  /** One of several drawings adds its own name to that of the model. */
+  readonly drawing?: string | undefined;
+  /** The files that the model was built from. */
+  readonly sources?: readonly string[];
+}
+
+/** Has the person choose where the files of an exported model go. Gives nothing when they don't. */
 export async function saveExport(
   modelPath: string,
   exported: Files,
-  drawing?: string,
+  { drawing, sources = [] }: ExportOrigin = {},
 ): Promise<SavedExport | undefined> {
   const [first, ...others] = exported;
   const isAlone = first && others.length === 0;
   const files = isAlone
-    ? [{ ...first, name: renamed(first.name, modelPath, drawing) }]
+    ? [{ ...first, name: besideSources(renamed(first.name, modelPath, drawing), sources) }]
     : inFolder(exported, modelPath);
   const { root: startIn } = currentPlace.value ?? {};
   const saved = await qivPage.saveFiles({ files, ...(startIn !== undefined && { startIn }) });
@@ -53,6 +57,17 @@ function inFolder(files: Files, modelPath: string): Files {
 function renamed(fileName: string, modelPath: string, drawing?: string): string {
   const stem = [stemOf(modelPath), drawing && nameForFile(drawing)].filter(Boolean).join('-');
   return stem + fileName.slice(fileName.indexOf('.'));
+}
+
+/** "arm 2.step" for a model that builds on an "arm.step", which it would find changed the next time. */
+function besideSources(name: string, sources: readonly string[]): string {
+  const taken = new Set(sources.map((path) => fileNameOf(path).toLowerCase()));
+  const [stem, ...endings] = name.split('.');
+  let free = name;
+  for (let count = 2; taken.has(free.toLowerCase()); count += 1) {
+    free = [`${stem} ${count}`, ...endings].join('.');
+  }
+  return free;
 }
 
 function stemOf(path: string): string {

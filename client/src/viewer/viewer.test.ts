@@ -59,6 +59,29 @@ test('problems leave room for the picture, and measurements are drawn into it', 
   }`);
 });
 
+test('an export doesn’t take the place of a file that its model builds on', async () => {
+  const { app, folder } = await openProject();
+  const original = `solid lid
+    facet normal 0 0 -1 outer loop vertex 0 0 0 vertex 0 1 0 vertex 1 0 0 endloop endfacet
+    facet normal 0 -1 0 outer loop vertex 0 0 0 vertex 1 0 0 vertex 0 0 1 endloop endfacet
+    facet normal -1 0 0 outer loop vertex 0 0 0 vertex 0 0 1 vertex 0 1 0 endloop endfacet
+    facet normal 1 1 1 outer loop vertex 1 0 0 vertex 0 1 0 vertex 0 0 1 endloop endfacet
+    endsolid lid`;
+  writeFileSync(join(folder, 'lid.stl'), original);
+  writeFileSync(join(folder, 'lid.scad'), 'scale(7) import("lid.stl");');
+  await app.click('#files [title="lid.scad"]');
+  await app.until(`document.querySelector('.viewer .size')?.textContent.endsWith('7 × 7 × 7 mm')`);
+  await app.click('.export');
+  await app.until(`{
+    const formats = Array.from(document.querySelectorAll('.formats button'));
+    const stl = formats.find(({ textContent }) => textContent === 'STL');
+    stl?.click();
+    stl !== undefined;
+  }`);
+  await expect.poll(() => existsSync(join(folder, 'lid 2.stl'))).toBe(true);
+  expect(readFileSync(join(folder, 'lid.stl'), 'utf8')).toBe(original);
+});
+
 test('a view keeps what is hidden, cut and measured, and shows it again', async () => {
   const { app, folder } = await openProject();
   const save = (width: number) =>
