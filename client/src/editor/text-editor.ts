@@ -18,6 +18,7 @@ import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/sea
 import {
   Annotation,
   Compartment,
+  countColumn,
   EditorSelection,
   EditorState,
   StateEffect,
@@ -184,6 +185,19 @@ const markedLines = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 });
 
+/**
+ * The library scrolls back no further than to the cursor. In an indented line that would hide the margin, and the brace
+ * below would seem to be gone.
+ */
+const scrollingToMargin = EditorView.scrollHandler.of((view, { head }) => {
+  const { state, scrollDOM } = view;
+  const { from, text } = state.doc.lineAt(head);
+  const cursor = countColumn(text, state.tabSize, head - from) * view.defaultCharacterWidth;
+  const isSeenFromMargin = cursor < scrollDOM.clientWidth / 2;
+  if (cursor < scrollDOM.scrollLeft && isSeenFromMargin) scrollDOM.scrollLeft = 0;
+  return false; // the library does the rest
+});
+
 const A_DAY = 24 * 60 * 60 * 1000;
 
 const followingFocus = EditorView.domEventHandlers({
@@ -214,6 +228,7 @@ const words = {
 const common: Extension = [
   theme,
   followingFocus,
+  scrollingToMargin,
   lineNumbers(),
   codeFolding(),
   foldGutter({ openText: '⌄', closedText: '›' }),
