@@ -4,7 +4,7 @@ type Load = () => Promise<LanguageSupport>;
 
 /** The languages by how a file's name ends; the first one that fits counts. */
 const languages: readonly (readonly [endings: readonly string[], load: Load])[] = [
-  [['.tsx', '.jsx'], () => script({ jsx: true, typescript: true })],
+  [['.tsx', '.jsx'], elements],
   [['.ts', '.mts', '.cts'], () => script({ typescript: true })],
   [['.js', '.mjs', '.cjs', '.jscad'], () => script({})],
   [['.json', '.gltf'], async () => (await import('@codemirror/lang-json')).json()],
@@ -32,8 +32,15 @@ export async function languageOf(path: string): Promise<LanguageSupport | undefi
   return found?.[1]();
 }
 
-async function script(config: { jsx?: boolean; typescript?: boolean }): Promise<LanguageSupport> {
+async function script(config: { typescript?: boolean }): Promise<LanguageSupport> {
   return (await import('@codemirror/lang-javascript')).javascript(config);
+}
+
+/** With `jsx`, the library would add closing tags, and whoever types them too would have `</board>board>`. */
+async function elements(): Promise<LanguageSupport> {
+  const { LanguageSupport } = await import('@codemirror/language');
+  const { javascript, tsxLanguage } = await import('@codemirror/lang-javascript');
+  return new LanguageSupport(tsxLanguage, javascript({ typescript: true }).support);
 }
 
 async function stream(parser: StreamParser<unknown>): Promise<LanguageSupport> {
