@@ -7,6 +7,7 @@ import { packageIssueOf, type ProjectPackages } from '../project/project-package
 import { withoutKernelWords } from '../reason-of.ts';
 import { AllowCode, describeForeignCode, foreignCodeOf } from './allow-code.tsx';
 import { PrepareKernel, reasonToPrepare } from './prepare-kernel.tsx';
+import { isOffer } from './status.ts';
 
 interface ProblemsProps {
   readonly model: OpenModel;
@@ -114,8 +115,7 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
 }
 
 function kindOf(issue: KernelIssue): KernelIssue['severity'] | 'offer' {
-  // The model may only wait for what the person says.
-  return (preparationOffer(issue) ?? foreignCodeOf(issue)) ? 'offer' : issue.severity;
+  return isOffer(issue) ? 'offer' : issue.severity;
 }
 
 interface RemedyProps extends Omit<ProblemsProps, 'openPlace'> {

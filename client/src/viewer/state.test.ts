@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import type { KernelIssue } from '@zorlen/types';
 import { workbenchViewSchema, type ViewCut, type ViewMeasurement } from '@zorlen/workbench';
 import { Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -115,6 +116,9 @@ test('the status tells what the picture can’t, and once', () => {
   expect(textAfter(current())).toBe('');
   status.notePicture(false); // the person has emptied the file
   expect(textAfter(faulty)).toBe('The model has a problem.');
+  const prepare = { input: { kernel: 'build123d' } };
+  const offer = { message: '', code: 'KERNEL_NOT_PREPARED', details: { prepare } } as KernelIssue;
+  expect(textAfter({ name: 'faulty', issues: [offer] })).toBe(''); // no fault of the model
 
   status.say('Saved box.stl.');
   textAfter({ name: 'building' });

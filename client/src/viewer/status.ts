@@ -1,5 +1,8 @@
 import { signal } from '@preact/signals';
+import type { KernelIssue } from '@zorlen/types';
+import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { ModelState } from '../model/model-builder.ts';
+import { foreignCodeOf } from './allow-code.tsx';
 
 const PATIENCE_MILLISECONDS = 300; // a build that takes no longer needs no word
 
@@ -68,7 +71,7 @@ export class Status {
     if (this.#isOfOthersOld) this.ofOthers.value = { message: '' };
     this.ofModel.value = this.#describe(state);
     if (state.name === 'current') this.#hasRestarted = false;
-    if (state.name !== 'stopped') this.#wasFaulty = state.name === 'faulty';
+    if (state.name !== 'stopped') this.#wasFaulty = hasFault(state);
   }
 
   /** Says something until after the next build, or until what it offers is done. */
@@ -90,8 +93,9 @@ export class Status {
         // One sees that the problem has gone.
         return { message: '', ...(this.#wasFaulty && { spoken: 'The model is right again.' }) };
       case 'faulty': {
-        const remains = this.#hasPicture ? ' You see its last good shape.' : '';
-        return { message: `The model has a problem.${remains}` };
+        const fault = hasFault(state) ? 'The model has a problem. ' : '';
+        const remains = this.#hasPicture ? 'You see its last good shape.' : '';
+        return { message: (fault + remains).trimEnd() };
       }
       case 'stopped':
         return {
@@ -113,4 +117,13 @@ export class Status {
           };
     this.#patience = setTimeout(() => this.#tellTime(begun), 1000);
   }
+}
+
+/** Whether an issue only asks for the person's word, such as to download what builds the model. */
+export function isOffer(issue: KernelIssue): boolean {
+  return (preparationOffer(issue) ?? foreignCodeOf(issue)) !== undefined;
+}
+
+function hasFault(state: ModelState): boolean {
+  return state.name === 'faulty' && !state.issues.some(isOffer);
 }
