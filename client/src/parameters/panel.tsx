@@ -86,9 +86,17 @@ export function Parameters({ title, state, hasGroups = false }: ParametersProps)
       {entries.map((entry) => (
         <Entry key={entry.pointer} entry={entry} state={state} />
       ))}
-      {hasGroups && state.isEmpty.value && <p class="hint">This model has no parameters.</p>}
+      {hasGroups && state.isEmpty.value && (
+        <p class="hint">This model has no parameters.{wayToParameters(title)}</p>
+      )}
     </form>
   );
+}
+
+/** New models in other languages begin with a parameter, which shows how one is written. */
+function wayToParameters(name: string): string {
+  if (!name.toLowerCase().endsWith('.py')) return '';
+  return ' With a function main(width=60) that returns its shape, the width can be changed here.';
 }
 
 function Entry({ entry, state }: { readonly entry: FormEntry; readonly state: ParameterState }) {
