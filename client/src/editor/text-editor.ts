@@ -11,7 +11,6 @@ import {
   foldGutter,
   foldKeymap,
   indentOnInput,
-  indentUnit,
 } from '@codemirror/language';
 import { setDiagnostics, type Diagnostic } from '@codemirror/lint';
 import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
@@ -40,6 +39,7 @@ import {
   type DecorationSet,
 } from '@codemirror/view';
 import type { KernelIssue } from '@zorlen/types';
+import { indentingLikeText } from './indentation.ts';
 import { languageOf } from './languages.ts';
 import { changesBetween } from './merge-edits.ts';
 import type { TextSelection } from './text-file.ts';
@@ -75,7 +75,7 @@ export class TextEditor {
         doc: text,
         extensions: [
           this.#lineBreaks.of(keepingLineBreaks(text)),
-          isReadOnly ? reading : editing,
+          isReadOnly ? reading : [editing, indentingLikeText(path)],
           common,
           EditorView.contentAttributes.of({ 'aria-label': path }),
           this.#language.of([]),
@@ -248,7 +248,6 @@ const reading: Extension = [EditorState.readOnly.of(true), EditorView.lineWrappi
 
 const editing: Extension = [
   history(),
-  indentUnit.of('  '),
   indentOnInput(),
   closeBrackets(),
   autocompletion({ activateOnTyping: true }),
