@@ -116,8 +116,13 @@ test('the status tells what the picture can’t, and once', () => {
   expect(textAfter(current())).toBe('');
   status.notePicture(false); // the person has emptied the file
   expect(textAfter(faulty)).toBe('The model has a problem.');
-  const prepare = { input: { kernel: 'build123d' } };
-  const offer = { message: '', code: 'KERNEL_NOT_PREPARED', details: { prepare } } as KernelIssue;
+  const offer: KernelIssue = {
+    message: 'build123d isn’t prepared.',
+    code: 'KERNEL_NOT_PREPARED',
+    type: 'kernel',
+    severity: 'error',
+    details: { prepare: { input: { kernel: 'build123d' } } },
+  };
   expect(textAfter({ name: 'faulty', issues: [offer] })).toBe(''); // no fault of the model
 
   status.say('Saved box.stl.');
