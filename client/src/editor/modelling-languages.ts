@@ -31,9 +31,10 @@ const kclMode = clike({
   name: 'kcl',
   keywords: wordsOf('fn return if else import export as from'),
   builtin: wordsOf(
-    'startSketchOn startProfile line xLine yLine angledLine arc tangentialArc close circle rectangle polygon ' +
-      'extrude revolve loft sweep shell fillet chamfer subtract union intersect translate rotate scale ' +
-      'patternLinear2d patternLinear3d patternCircular2d patternCircular3d helix appearance',
+    'startSketchOn startProfile line xLine yLine angledLine arc tangentialArc bezierCurve close circle ' +
+      'circleThreePoint ellipse rectangle polygon subtract2d mirror2d offsetPlane planeOf faceOf extrude revolve loft ' +
+      'sweep shell hollow fillet chamfer subtract union intersect translate rotate scale mirror3d clone ' +
+      'patternLinear2d patternLinear3d patternCircular2d patternCircular3d patternTransform helix appearance',
   ),
   atoms: wordsOf('true false PI E TAU START END XY XZ YZ X Y Z'),
   blockKeywords: wordsOf('if else'),
