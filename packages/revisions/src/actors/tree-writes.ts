@@ -280,17 +280,24 @@ export function createTreeWrites(options: TreeWritesOptions) {
         captures.forget(checkoutId);
       }),
 
-    /** Returns the tree that the files make now, and the paths that changed. */
+    /**
+     * Looks at what lies there, refuses or notes what it has to, replaces the files, and only then has `publish` move the
+     * branch or the checkout. So whoever is killed meanwhile leaves a branch that still stands where it stood, with a record
+     * by which the next one puts its files back. Returns the tree that the files make now, and the paths that changed.
+     */
     write: ({ checkoutId, build, record, publish, what, signal, ...kind }: TreeWrite) =>
       aloneWithFence(checkoutId, async (fence) => {
         const { isOtherProject = false, isMerge = false, isAsked = false } = kind;
         const place = await placeOf(port, checkoutId);
+        // Asked before the files are looked at, or what Git does meanwhile would go unnoticed.
         const { position } = await port.headsSince(Infinity, rootOf(place));
         const movesSince = async () =>
           (await port.headsSince(position, rootOf(place))).personsMoves;
         const folder = folderOf(place);
         void folder.writer.changeFilesChecked([]); // it gets ready while the files are looked through
+        // What a killed process has half replaced is put back first, or it would be taken for the person's work.
         await repair(fence, place);
+        // Whatever differs from these files later on is newer work, which nobody has saved yet.
         const saved = await savedFilesOf(place, what);
         const built = await build(saved);
         const wanted = isOtherProject ? built.tree : prepareTarget(place.projectId, built.tree);
@@ -307,6 +314,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
             ? wanted.with(new Map(Array.from(apart, (path) => [path, saved.tree.item(path)])))
             : wanted;
         const exact = target === built.tree ? built.revisionId : undefined;
+        // What can't or mustn't lie there is refused before the first file changes.
         const { ignoreCase } = await port.describe();
         assertMaterializableRevisionTree(target, { present: saved.tree, ignoreCase });
         const namesIn = async (path: string) =>
@@ -315,17 +323,19 @@ export function createTreeWrites(options: TreeWritesOptions) {
         signal?.throwIfAborted();
         const changes = changesBetween(saved.tree, target);
         if (changes.size === 0) {
-          await assertUnmoved(place, what);
+          await assertUnmoved(place, what); // no "verify" below asks it
           await publish?.(place, movesSince);
           return { treeId: saved.treeId, paths: [] };
         }
 
+        // Noted while these folders still lie there: just these may come back later, and no others that Git runs something from.
         await putAwayRepositories.note(saved.tree, changes.keys(), namesIn);
         const look = { port, captures, folder, saved, target, isMerge, isOtherProject, brought };
         const ignored = await ignoredAmong(changes, look);
         const files = { checkoutId, head: place.baseRevisionId, tree: saved.tree };
         const kept = await options.earlierFiles.keep(files, target);
         const landing = await recording.withLineEnds(kept, changes.keys());
+        // Before the head changes, or the next save would take the files of these libraries for edits.
         if (!record) await ownRepositories.leave(checkoutId, saved.tree, apart);
         const staying = new Map(Array.from(apart, (path) => [path, landing.item(path)]));
 
@@ -337,6 +347,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           port,
           ...keepingFor(place),
           record: replacements.recordOf(checkoutId),
+          // After a kill, the files are put back from these revisions, so they are in the store before the first one changes.
           replacement: {
             branch,
             head,
@@ -347,7 +358,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
           beforeNow: () => filesAfterGit(place, movesSince, before),
           target: landing,
           async verify() {
-            await assertUnmoved(place, what);
+            await assertUnmoved(place, what); // others went on while the files were replaced
             const [bytes, identityBytes] = await Promise.all(
               [projectManifestPath, projectIdentityPath].map(async (path) => {
                 const file = (changes.has(path) ? landing : saved.tree).file(path);
