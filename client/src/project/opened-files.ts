@@ -3,20 +3,20 @@ import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import { Scope } from '../scope.ts';
 import { importFiles, type ImportChoice } from './import-files.ts';
-import { goTo, type Place } from './place.ts';
+import { goTo, type Place, type ShownPlace } from './place.ts';
 import { Project } from './project.ts';
 
 /**
  * Returns the place with the first of the files that the person opened with the application. `last` is where they worked
  * before.
  */
-export async function placeOfOpenedFiles(last: Place): Promise<Place> {
+export async function placeOfOpenedFiles(last: Place): Promise<ShownPlace> {
   try {
     const opened = await qivPage.takeOpenedFiles(last.root);
     if (!opened) return last;
     const { root, entry, files } = opened;
-    if (entry !== undefined) return { root, entry };
-    const place = { root, entry: await importInto(root, files) };
+    if (entry !== undefined) return { root, entry, isAskedFor: true };
+    const place = { root, entry: await importInto(root, files), isAskedFor: true };
     tellOfCopy(files, { project: nameOf(root), last });
     return place;
   } catch (error) {
@@ -37,7 +37,8 @@ function tellOfCopy(
       title: `Add to “${nameOf(last.root)}”`,
       async run() {
         try {
-          await goTo({ root: last.root, entry: await importInto(last.root, files) });
+          const entry = await importInto(last.root, files);
+          await goTo({ root: last.root, entry }, { isAskedFor: true });
         } catch (error) {
           showNotice(`“${name}” wasn’t added. ${reasonOf(error)}`);
         }
@@ -47,7 +48,7 @@ function tellOfCopy(
       title: 'Open its own folder …',
       async run() {
         const root = await qivPage.chooseFolder({ id: 'project', besideImport: grant });
-        if (root !== undefined) await goTo({ root, entry: name });
+        if (root !== undefined) await goTo({ root, entry: name }, { isAskedFor: true });
       },
     },
   );

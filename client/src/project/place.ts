@@ -7,8 +7,13 @@ import { showNotice } from '../notice/state.ts';
 
 export type { Place } from '@zorlen/page-channels/places';
 
+export interface ShownPlace extends Place {
+  /** The person has asked for this model, and reads its text too. Otherwise they find the texts that they left. */
+  readonly isAskedFor?: boolean;
+}
+
 /** What the window shows. Without a place, that is the start page. */
-export const currentPlace = signal<Place | undefined>(undefined);
+export const currentPlace = signal<ShownPlace | undefined>(undefined);
 
 let places: KeptPlaces = { recent: [] };
 let isFailureTold = false;
@@ -45,10 +50,13 @@ export function forgetPlace(root: string): void {
 }
 
 /** Opens another project in this window, or the start page. */
-export async function goTo(place: Place | undefined): Promise<void> {
+export async function goTo(
+  place: Place | undefined,
+  { isAskedFor = false }: Pick<ShownPlace, 'isAskedFor'> = {},
+): Promise<void> {
   await saveAll();
   if (place) keepPlace(place);
-  currentPlace.value = place;
+  currentPlace.value = place && { ...place, isAskedFor };
 }
 
 /** How often the folder that is open has become another project. */

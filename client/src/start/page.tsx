@@ -184,7 +184,7 @@ async function beginWith(example: string): Promise<void> {
   const scope = new Scope();
   try {
     await addExample(new Project(homeRoot, scope), example);
-    await goTo({ root: homeRoot, entry: example });
+    await goTo({ root: homeRoot, entry: example }, { isAskedFor: true });
   } catch (error) {
     showNotice(`The example wasn’t copied. ${reasonOf(error)}`);
   } finally {

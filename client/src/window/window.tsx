@@ -8,7 +8,7 @@ import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { NoticeBar } from '../notice/notice.tsx';
 import { panels } from '../panels.ts';
 import { openFolder } from '../project/open-folder.ts';
-import { currentPlace, replacements, type Place } from '../project/place.ts';
+import { currentPlace, replacements, type ShownPlace } from '../project/place.ts';
 import { shownProject } from '../project/shown-project.ts';
 import { StartPage } from '../start/page.tsx';
 import { UpdateState } from '../updates/update-state.tsx';
@@ -33,7 +33,7 @@ export function Window() {
   );
 }
 
-function ProjectWindow({ place }: { readonly place: Place }) {
+function ProjectWindow({ place }: { readonly place: ShownPlace }) {
   const workspace = useMemo(() => new Workspace(place), []);
   const stage = useRef<HTMLDivElement>(null);
   // A project that is closed before it was seen runs no other effects, and has to end too.

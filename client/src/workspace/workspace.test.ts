@@ -203,6 +203,23 @@ test('a file that is renamed stays behind the tab in front of it', async () => {
   await app.until(`${front}.endsWith(',sizes.md')`);
 });
 
+test('an example brings its text to a project that has others open', async () => {
+  const { app, folder } = await openOtherProject();
+  const home = join(folder, '../Documents/Qiv');
+  mkdirSync(join(home, '.qiv'), { recursive: true });
+  writeFileSync(join(home, 'notes.md'), '');
+  const root = {
+    direction: 'column',
+    children: [{ tabs: [{ kind: 'file', path: 'notes.md' }] }, { tabs: [{ kind: 'model' }] }],
+  };
+  writeFileSync(join(home, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
+  await app.inPage(`Array.from(document.querySelectorAll('[role=menuitem]'))
+    .find(({ textContent }) => textContent === 'Close this project').click()`);
+  await app.click('#files .main'); // "Start with this example"
+  await app.until(`${front} === 'View of bracket.jscad.ts,bracket.jscad.ts'`);
+  expect(await app.inPage(tabs)).toContain('notes.md');
+});
+
 /** Opens a file as a double click does, so that its tab stays when another one is opened. */
 async function openToStay(app: DrivenApp, path: string): Promise<void> {
   await app.until(`{

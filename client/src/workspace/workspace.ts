@@ -10,7 +10,7 @@ import { showNotice } from '../notice/state.ts';
 import { isProgram } from '../program/names.ts';
 import { addExample, firstExample } from '../project/example.ts';
 import { mayExportModel } from '../project/may-export-model.ts';
-import { keepPlace, type Place } from '../project/place.ts';
+import { keepPlace, type Place, type ShownPlace } from '../project/place.ts';
 import { ProjectHistory } from '../project/project-history.ts';
 import { ProjectPackages } from '../project/project-packages.ts';
 import { Project } from '../project/project.ts';
@@ -108,7 +108,7 @@ export class Workspace {
   }
 
   /** Shows the project as it was left and a model in it; later, only another model. */
-  async open({ entry }: Place): Promise<void> {
+  async open({ entry, isAskedFor }: ShownPlace): Promise<void> {
     if (this.#isOpen) return entry === undefined ? undefined : this.openFile(entry);
     this.#isOpen = true;
     const kept = new KeptLayout(this.project, this.scope);
@@ -116,7 +116,7 @@ export class Workspace {
     if (this.scope.isClosed) return;
     this.dock.arrange(layout ?? defaultLayoutFor(innerWidth), this.dock.tabs); // the person may have been quicker
     if (entry === undefined) this.#chooseFirstModel();
-    else if (layout) this.#choose(entry); // the texts that were open are there
+    else if (layout && !isAskedFor) this.#choose(entry); // the texts that were open are there
     else this.openFile(entry, { isPassing: true, keepsFocus: true });
     kept.keep(this.dock);
     void this.texts.showUnsaved();
