@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { isEqual } from '@zorlen/core';
 import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
 import type { MachineReceipt, MachineSnapshot } from '@zorlen/runtime/machines';
-import type { Position } from '@zorlen/runtime/machines/gcode';
+import { linearAxes, type Position } from '@zorlen/runtime/machines/gcode';
 import { test } from 'vitest';
 import { openWorkshop } from '../fixtures/workshop.ts';
 
@@ -57,14 +56,20 @@ test.for(trialSeeds(8, 11, 16))(
       return isDone;
     };
 
-    const moveAbove = async (zero: string) => {
-      const place = { ...stocks[zero]!, z: 0 };
-      grbl.machine = place;
-      await until(({ components }) =>
+    /** Waits until Qiv knows where the bit stands. Nobody is faster than that at a real machine. */
+    const untilPlaceIsTold = () =>
+      until(({ components }) =>
         components.some(
-          ({ value }) => value.kind === 'motion' && isEqual(value.position.machine, place),
+          ({ value }) =>
+            value.kind === 'motion' &&
+            linearAxes.every(
+              (axis) => Math.abs(value.position.machine![axis]! - grbl.machine[axis]) < SOFT,
+            ),
         ),
       );
+    const moveAbove = async (zero: string) => {
+      grbl.machine = { ...stocks[zero]!, z: 0 };
+      await untilPlaceIsTold();
     };
 
     /** Does what the machine asks for until all is over. Who breaks off may have changed the bit, or not. */
@@ -76,6 +81,7 @@ test.for(trialSeeds(8, 11, 16))(
         if (isOver(report)) return;
         const { promptId, answers, label } = report.activities[0]!.awaiting!;
         answered = promptId;
+        await untilPlaceIsTold();
         const asksForBit = answers.some(({ id }) => id === 'continue');
         const here = zeroAt(grbl.physical);
         const [stock = here] = /G5\d/.exec(label) ?? [];
