@@ -62,7 +62,6 @@ test('the model stays in its view, however many others were opened and closed', 
     }
     await app.click('[role=tab][aria-label="Earlier point"] .close');
     await app.until(`!document.querySelector('#earlier')`);
-    await app.click('#history .revision'); // it isn't chosen any more
   });
   await app.click('[role=tab][aria-label="View of plate.scad"]');
   await app.until(isModelDrawn);
