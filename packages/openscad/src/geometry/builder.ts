@@ -15,7 +15,8 @@ export interface BuilderOptions {
 }
 
 /**
- * Computes shapes for one render. What it gives belongs to the builder or to the cache, and lives until `free`.
+ * Computes shapes for one render. What it gives belongs to the builder or to the cache, and lives until `free`, or until
+ * the shape is computed that it was placed for.
  */
 export class GeometryBuilder {
   readonly kernel: GeometryKernel;
@@ -67,16 +68,26 @@ export class GeometryBuilder {
     const known = cache.get(key);
     if (known) return known;
     checkpoint();
-    let geometry: Geometry;
-    try {
-      geometry = compute();
-    } catch (error) {
-      if (!(error instanceof ModelFault)) throw error;
-      this.#tell(error);
-      geometry = this.nothing(dimension);
-    }
-    cache.keep(key, geometry);
-    return geometry;
+    return this.freePlaced(() => {
+      let geometry: Geometry;
+      try {
+        geometry = compute();
+      } catch (error) {
+        if (!(error instanceof ModelFault)) throw error;
+        this.#tell(error);
+        geometry = this.nothing(dimension);
+      }
+      cache.keep(key, geometry);
+      return geometry;
+    });
+  }
+
+  /** Frees what `compute` has placed: only the geometry that it keeps in the cache needs it. */
+  freePlaced<Result>(compute: () => Result): Result {
+    const countBefore = this.#passing.length;
+    const result = compute();
+    for (const geometry of this.#passing.splice(countBefore)) freeGeometry(geometry);
+    return result;
   }
 
   #tell(fault: ModelFault): void {

@@ -10,6 +10,8 @@ type Size = readonly [width: number, depth: number, height: number];
 const blocks: readonly ((size: Size, file: string) => string)[] = [
   ([width, depth, height]) =>
     `translate([${-width / 2}, ${-depth / 2}, 0]) cube([${width}, ${depth}, ${height}]);`,
+  ([width, depth, height]) =>
+    `translate([0, 0, ${height / 2}]) cube([${width}, ${depth}, ${height}], center = true);`,
   (size) =>
     `polyhedron(${JSON.stringify(cornersOf(size))}, ${JSON.stringify(sides.map((side) => side.toReversed()))});`,
   ([width, depth, height]) => `linear_extrude(${height}) square([${width}, ${depth}], true);`,

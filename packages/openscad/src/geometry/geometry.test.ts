@@ -108,6 +108,11 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
   ],
   ['rotate_extrude($fn = 4) square([10, 1.18]); translate([-1, -1, 1.18]) cube(2);', 244, 482.7509],
   [
+    'cube([10, 10, 1.2]); translate([5, 5, 1.2]) translate([0, 0, 1]) cube(2, center = true);',
+    128,
+    264,
+  ],
+  [
     `minkowski() { cube([10, 10, 1.18]); translate([0, 0, -1]) cylinder(r = 2, h = 1, $fn = 4); }
      translate([4, 4, 1.18]) cube(2);`,
     417.84,

@@ -81,8 +81,12 @@ export function outlineOf(geometry: Geometry | undefined): CrossSection {
   return geometry.outline;
 }
 
-/** Takes the four columns of a placement. */
+/**
+ * Takes the four columns of a placement. Left alone, the library adds up several moves before it carries them out: a
+ * centred cube of 2 mm that is raised by 1 and then by 1.2 begins at 1.2000000000000002, apart from what ends at 1.2.
+ */
 export function placeSolid(solid: Manifold, columns: readonly number[]): Manifold {
+  solid.numVert(); // has the earlier moves carried out
   return solid.transform(columns as Parameters<Manifold['transform']>[0]);
 }
 

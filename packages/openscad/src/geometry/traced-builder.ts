@@ -77,18 +77,20 @@ export class TracedBuilder {
     shape: Extract<Shape, { kind: 'union' | 'difference' | 'intersection' }>,
     origin: Context,
   ): Traced {
-    const parts = new Map(
-      shape.children.flatMap((child) =>
-        child.dimension === undefined ? [] : [[child, this.#trace(child, origin)] as const],
-      ),
-    );
-    const key = this.#builder.shorten(
-      `${shape.id} of ${[...parts.values()].map((part) => part.key).join()}`,
-    );
-    const geometry = this.#builder.computed(shape, key, () =>
-      this.#builder.combine(shape.kind, 3, shape.children, (child) => parts.get(child)!.geometry),
-    );
-    return { key, geometry };
+    return this.#builder.freePlaced(() => {
+      const parts = new Map(
+        shape.children.flatMap((child) =>
+          child.dimension === undefined ? [] : [[child, this.#trace(child, origin)] as const],
+        ),
+      );
+      const key = this.#builder.shorten(
+        `${shape.id} of ${[...parts.values()].map((part) => part.key).join()}`,
+      );
+      const geometry = this.#builder.computed(shape, key, () =>
+        this.#builder.combine(shape.kind, 3, shape.children, (child) => parts.get(child)!.geometry),
+      );
+      return { key, geometry };
+    });
   }
 
   #mark(shape: Shape, origin: Context): Traced {
