@@ -30,6 +30,9 @@ test('a project is saved as it is edited, and its history shows what changed and
   await app.until(`document.querySelector('#earlier') === null`);
   await app.click('#history li:nth-child(2) .revision'); // it is still marked, and opens again
   await app.until(isOfThen);
+  await app.press('#history header', 'Undo: plate'); // the model that this changes comes in front
+  await app.until(`document.querySelector('#earlier') === null`);
+  await app.until(`document.querySelector('.foot')?.textContent.includes('× 5 mm')`);
 });
 
 test('a file that was deleted is found by its name, and comes back alone', async () => {

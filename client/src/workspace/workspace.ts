@@ -1,5 +1,6 @@
 import { computed, effect, signal, untracked, type ReadonlySignal } from '@preact/signals';
 import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
+import type { RevisionEvent } from '@zorlen/revisions/channel';
 import { defaultLayoutFor, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
@@ -97,6 +98,7 @@ export class Workspace {
     this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
     this.scope.own(effect(() => this.#showOnceModel()));
     this.scope.own(effect(() => this.#leaveLibrary()));
+    this.scope.own(this.history.event.subscribe((event) => this.#showWhatIsBack(event)));
     this.scope.own(this.history.looks.subscribe(() => this.dock.open(otherBranchTab)));
     this.scope.own(
       this.history.otherBranch.subscribe((branch) => {
@@ -254,6 +256,14 @@ export class Workspace {
     const library = this.chosenModel.peek();
     if (!shown?.isEmpty || library === undefined) return;
     if (usesFile(file.text, file.path, library)) untracked(() => this.#choose(file.path));
+  }
+
+  /** Whoever takes a change back sees what became of their model, also where an earlier point hid it. */
+  #showWhatIsBack(event: RevisionEvent | undefined): void {
+    const isBack =
+      event?.type === 'toast.undone' ||
+      (event?.type === 'toast.restored' && event['mode'] !== 'restore');
+    if (isBack && this.dock.isInFront({ kind: 'panel', id: 'earlier' })) this.#bringViewToFront();
   }
 
   #sharesGroupWithView(path: string): boolean {
