@@ -121,6 +121,12 @@ test.for<[tool: string, input: object, errorCode: string]>([
   expect(await call(tool, input as never)).toMatchObject({ isError: true, errorCode });
 });
 
+test('of a picture in the project, the agent is told how it can see it', async () => {
+  const { call } = await openProject({ 'photo.jpg': Uint8Array.of(0xff, 0xd8, 0xff, 0xe0, 0, 16) });
+  const { message } = await call('read_file', { targetFile: 'photo.jpg' });
+  expect(message).toContain('have the person attach it to a message');
+});
+
 test('long files are read in parts, each of whole lines', async () => {
   const lines = Array.from({ length: 5000 }, (_, index) => `width${index} = ${index}`);
   const text = lines.join('\r\n');

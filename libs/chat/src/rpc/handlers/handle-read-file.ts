@@ -1,4 +1,5 @@
 import { assertRootedPath, CodedError, contentDigestOf } from '@zorlen/core';
+import { detectImageFormat } from '@zorlen/core/images';
 import { seemsBinary } from '@zorlen/filesystem';
 import type { z } from 'zod';
 import type { readFileInputSchema } from '../../contract/schemas/read-file.ts';
@@ -27,7 +28,11 @@ function textOf(path: string, bytes: Uint8Array): string {
     throw new CodedError('unsupportedTextEncoding', message);
   }
   if (seemsBinary(bytes)) {
-    throw new CodedError('validationError', `'${path}' is a binary file and holds no text.`);
+    const wayOn = detectImageFormat(bytes)
+      ? ' To see this picture, have the person attach it to a message.'
+      : '';
+    const message = `'${path}' is a binary file and holds no text.${wayOn}`;
+    throw new CodedError('validationError', message);
   }
   // Old exchange formats come in other encodings: what is plain in them can still be read.
   return new TextDecoder().decode(bytes);
