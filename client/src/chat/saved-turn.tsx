@@ -1,4 +1,6 @@
+import { modelOfRecord } from '@zorlen/revisions/channel';
 import { showNotice } from '../notice/state.ts';
+import { nameOfFile } from '../project/revision-words.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import type { Entry } from './transcript.ts';
@@ -11,7 +13,7 @@ interface SavedTurnProps {
 /** What a turn has changed, and the way to it in the history. */
 export function SavedTurn({ turn, workspace }: SavedTurnProps) {
   const { paths, revisionId, branch } = turn;
-  const [path] = paths;
+  const [path = ''] = paths;
   const { history } = workspace;
   const show = async () => {
     const isThere = await history.find(revisionId);
@@ -22,12 +24,14 @@ export function SavedTurn({ turn, workspace }: SavedTurnProps) {
     <details class="saved">
       <summary>
         <span>Saved</span>{' '}
-        <span class="object">{paths.length === 1 ? path : `${paths.length} files`}</span>{' '}
+        <span class="object">
+          {paths.length === 1 ? (modelOfRecord(path) ?? path) : `${paths.length} files`}
+        </span>{' '}
         {branch !== undefined && <span class="branch">on {branch}</span>}
       </summary>
       <ul>
         {paths.map((one) => (
-          <li key={one}>{one}</li>
+          <li key={one}>{nameOfFile(one)}</li>
         ))}
       </ul>
       <button

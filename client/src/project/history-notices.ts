@@ -1,5 +1,5 @@
 import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
-import { changeWordsOf } from './revision-words.ts';
+import { changeWordsOf, nameOfFile } from './revision-words.ts';
 import { closeNotice, notice, showConfirmation, showNotice, type Notice } from '../notice/state.ts';
 import { reopenPlace } from './place.ts';
 import type { ProjectHistory } from './project-history.ts';
@@ -39,8 +39,8 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
       if (event['mode'] !== 'restore')
         return showConfirmation('The files are as they were before.');
       const paths = event['paths'] as readonly string[] | undefined;
-      const files = paths ? `${paths.join(', ')} is` : 'The files are';
-      showNotice(`${files} as at that point.`, {
+      const broughtBack = paths && `Brought back: ${paths.map(nameOfFile).join(', ')}`;
+      showNotice(broughtBack ?? 'The files are as at that point.', {
         title: 'Undo restore',
         run: () => void history.ask({ type: 'undoRestore' }),
       });

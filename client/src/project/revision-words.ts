@@ -18,7 +18,8 @@ export function nameOfFile(path: string): string {
 
 /** Such as "foot, 9:41". */
 export function changeWordsOf(row: RevisionRow): string {
-  return `${titleOf(row)}, ${timeOf(row.createdAt)}`;
+  const title = titleOf(row).replace(/(?<!\.)\.$/, ''); // that of an agent's turn is what the person wrote
+  return `${title}, ${timeOf(row.createdAt)}`;
 }
 
 /** Which agents may have changed something of it, besides whoever saved it. */
