@@ -1,5 +1,6 @@
 import { fileNameOf, randomUuid, type JsonObject } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
+import { modelExtensionsOf } from '@zorlen/desktop-runtime/kernel-ids';
 import type {
   MachineAcceptedContainer,
   MachineDirectoryEntry,
@@ -36,6 +37,7 @@ export async function planPrint(
     return await withOwner(project, (settings) =>
       createJobPlanner({
         projectId,
+        modelExtensions: modelExtensionsOf(qivPage.bootstrap.runtimeKernelIds),
         settings,
         summarize,
         presets: Object.keys(presetLayerHeights),

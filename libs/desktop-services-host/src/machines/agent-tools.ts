@@ -1,4 +1,5 @@
 import type { ToolInvocation, ToolRegistry, ToolResult } from '@zorlen/chat';
+import { offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import {
   createLazyMachineFacet,
   type MachineAcceptedContainer,
@@ -56,6 +57,7 @@ async function openTools(
       ? undefined
       : createJobPlanner({
           projectId,
+          modelExtensions: offeredModelExtensions,
           settings,
           summarize,
           presets: Object.keys(presetLayerHeights),

@@ -35,6 +35,8 @@ export interface PlanTarget {
 export interface PlanningDependencies {
   /** The project whose files machines run. */
   readonly projectId: string;
+  /** What the names of models end in, such as "scad" and "replicad.ts". */
+  readonly modelExtensions: readonly string[];
   /** Reads a file of the project. */
   readArtifact(file: { readonly path: string; readonly signal: AbortSignal }): Promise<Uint8Array>;
   /** Exports a model with the agent's own tool, slices included. */

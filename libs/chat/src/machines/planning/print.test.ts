@@ -104,8 +104,9 @@ test.for([
   ['hook.left.stl', 'hook.left.gcode'],
   ['arm.replicad.ts', 'arm.gcode'],
   ['arm 1.2.js', 'arm 1.2.gcode'],
+  ['hook.left.js', 'hook.left.gcode'],
 ] as const)('a print of %s is called %s', ([model, name]) => {
-  expect(programNameOf(model, 'gcode')).toBe(name);
+  expect(programNameOf(model, 'gcode', ['ts', 'replicad.ts', 'js', 'scad', 'stl'])).toBe(name);
 });
 
 test('each colour of a model is sliced with the preset of its own spool', async () => {
@@ -154,6 +155,7 @@ test('each colour of a model is sliced with the preset of its own spool', async 
   const sliced: JsonObject[] = [];
   const planner = createJobPlanner({
     projectId: 'p',
+    modelExtensions: ['js'],
     presets: [],
     settings: { read: async () => ({ status: 'current', record }), pathOf: () => 'x1c.json' },
     readArtifact: async () => new TextEncoder().encode('G28'),

@@ -24,10 +24,17 @@ export function sliceFormatOf({ name, descriptor }: MachineDirectoryEntry): stri
 }
 
 /** Slicers may name all their files alike, while people choose between prints by their names. */
-export function programNameOf(targetFile: string, format: string): string {
-  // Scripts may also name their kernel there, as "arm.replicad.ts" does.
-  const ending = /(?:\.[a-z]\w*)?\.(?:[jt]sx?|py|cs)$|\.[^.]*$/i;
-  return `${fileNameOf(targetFile).replace(ending, '')}.${format}`;
+export function programNameOf(
+  targetFile: string,
+  format: string,
+  modelExtensions: readonly string[],
+): string {
+  const name = fileNameOf(targetFile);
+  const endings = modelExtensions
+    .map((extension) => `.${extension}`)
+    .filter((ending) => name.toLowerCase().endsWith(ending));
+  const longest = Math.max(0, ...endings.map(({ length }) => length)); // ".replicad.ts", not ".ts"
+  return `${name.slice(0, name.length - longest)}.${format}`;
 }
 
 /** Whether the printer is one that Bambu Studio slices for. */
@@ -71,7 +78,7 @@ export async function planPrint(
   const { plate } = applied.choices;
   const setup = chosenSetup(machine, { requestedPlate: plate, preferences });
   const to = sliceFormatOf(machine);
-  const programName = programNameOf(targetFile, to);
+  const programName = programNameOf(targetFile, to, dependencies.modelExtensions);
   const options = sliceOptions(target, setup, request);
   let { machinePreferences } = applied;
   const slice = async (id: string, chosen: JsonObject) => {
