@@ -127,8 +127,10 @@ test('whoever has no mouse or hears the window builds a model, exports it, retur
     }`);
     await expectNoBarriers(name);
   }
-  await goTo('Earlier point', 'F6');
-  await press('ArrowLeft');
+  await goTo('View of plate.jscad.js', 'F6');
+  await goTo('Earlier point', 'ArrowRight');
+  await press('Enter');
+  await goTo('View of plate.jscad.js', 'ArrowLeft');
   await press('Enter');
   for (const name of ['View', 'Cut', 'Parts', 'Measure']) {
     await app.press('.viewer', name);
