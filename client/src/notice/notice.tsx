@@ -14,10 +14,13 @@ export function NoticeBar() {
     /** Whoever works by keyboard has to see what has the focus. */
     const stepAside = () => {
       const { activeElement: focused } = document;
-      if (!focused || focused === document.body || bar.current!.contains(focused)) return;
-      const { x, y, width, height } = focused.getBoundingClientRect();
-      const seen = document.elementFromPoint(x + width / 2, y + height / 2);
-      if (bar.current!.contains(seen)) isAbove.value = !isAbove.value;
+      // Dialogs and menus lie above it, and of a whole panel enough is seen beside it.
+      if (!focused || focused.closest('#notice, dialog, [popover]')) return;
+      const place = focused.getBoundingClientRect();
+      if (place.height > innerHeight / 2) return;
+      const { left, right, top, bottom } = bar.current!.getBoundingClientRect();
+      const isBeside = place.right < left || place.left > right;
+      if (!isBeside && place.bottom > top && place.top < bottom) isAbove.value = !isAbove.value;
     };
     stepAside();
     addEventListener('focusin', stepAside);
