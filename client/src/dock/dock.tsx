@@ -107,6 +107,11 @@ export class Dock {
       },
       { capture: true }, // the library has the arrow keys for itself
     );
+    this.element.addEventListener('focusin', ({ target }) => {
+      // Browsers are content when they show an edge of it. A tab that is clicked has to stay under the pointer.
+      const tab = (target as Element).closest('.dv-tab:focus-visible');
+      tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    });
     this.#api.onDidActivePanelChange(() => this.#noteActive());
     this.#api.onDidLayoutChange(() => this.#noteLayout());
   }

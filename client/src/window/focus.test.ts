@@ -95,4 +95,15 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   await app.until(`${scrolled} > 100`);
   await press('Enter');
   await app.until(`${scrolled} === 0`);
+
+  // A tab that the keyboard leads to is seen whole, also where its bar shows an edge of it.
+  const edge = await app.inPage(`{
+    const bar = document.querySelector('.dv-active-group .dv-tabs-container');
+    bar.style.maxWidth = bar.firstElementChild.offsetWidth + 'px';
+    bar.scrollLeft = 20;
+    const { scrollLeft } = bar;
+    bar.firstElementChild.focus();
+    [scrollLeft, bar.scrollLeft];
+  }`);
+  expect(edge).toEqual([20, 0]);
 });
