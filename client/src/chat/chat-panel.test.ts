@@ -99,8 +99,12 @@ test('a person asks, sees what the agent does, and the model follows', async () 
     new MutationObserver(hear).observe(place, { subtree: true, childList: true, characterData: true });
   }`);
   await say('Find a screw');
+  const refusal = `document.querySelector('#chat .approval footer button')`;
+  await app.until(refusal);
+  await app.inPage(`${refusal}.focus()`);
   await app.press('#chat .ask', 'Don’t allow');
   await app.until(`document.querySelector('#chat .ask legend')`);
+  await app.until(`document.activeElement.matches('#chat textarea')`); // and not before all calls
   await say('M5 from the shop');
   await app.until(`/Then an .*M5 from the shop/.test(heard.at(-1))`);
   const heard = (await app.inPage(`heard`)) as readonly string[];

@@ -73,6 +73,7 @@ export function Composer({ state, history }: ComposerProps) {
       )}
       <textarea
         ref={field}
+        data-takes-focus
         rows={1}
         aria-label="Message"
         placeholder={

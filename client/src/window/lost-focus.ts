@@ -10,8 +10,10 @@ export function keepFocusNear(): void {
       const isThere = target.checkVisibility() && !target.matches(':disabled');
       if (isThere || document.activeElement !== document.body) return;
       const place = around.find((one) => one.isConnected && one.checkVisibility());
+      // Of a panel that has a field to go on from, the beginning may be far away, as that of a long chat is.
+      const field = place?.querySelector<HTMLElement>('[data-takes-focus]');
       // The window begins there, also when a project takes the place of another or of the start page.
-      (place ?? document.querySelector<HTMLElement>('#open-folder'))?.focus();
+      (field ?? place ?? document.querySelector<HTMLElement>('#open-folder'))?.focus();
     });
   });
 }
