@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import type { MachineEndpoint } from '@zorlen/runtime/machines';
 import { askForText } from '../dialog/ask.tsx';
 import { showConfirmation } from '../notice/state.ts';
@@ -100,6 +100,8 @@ function Found({ machine, state }: FoundProps) {
 
 function AddForm({ machine, state, needsCode }: FoundProps & { readonly needsCode: boolean }) {
   const { candidate, provider } = machine;
+  const first = useRef<HTMLInputElement>(null);
+  useEffect(() => first.current!.focus(), []); // the button goes
   const [name, setName] = useState(candidate.name);
   const [accessCode, setAccessCode] = useState('');
   const [problem, setProblem] = useState<string>();
@@ -123,6 +125,7 @@ function AddForm({ machine, state, needsCode }: FoundProps & { readonly needsCod
       <label>
         Name
         <input
+          ref={first}
           type="text"
           value={name}
           onInput={({ currentTarget }) => setName(currentTarget.value)}
