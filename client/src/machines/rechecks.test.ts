@@ -2,9 +2,9 @@ import { setImmediate } from 'node:timers/promises';
 import { signal } from '@preact/signals';
 import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, onTestFinished, test } from 'vitest';
-import { recheckBlockedJobs } from './rechecks.ts';
+import { recheckWaitingJobs } from './rechecks.ts';
 
-test('a blocked job is looked at again whenever its machine rests and has changed, and else left alone', async () => {
+test('a job that waits for something is looked at again whenever its machine rests and has changed, and else left alone', async () => {
   const machineWith = (filament: string, { status = 'ready', humidity = 1 } = {}) => {
     const slots = [{ slot: 'a1', state: 'loaded', material: { materialType: filament } }];
     const units = [{ unitId: 'a', humidityIndex: humidity }];
@@ -19,19 +19,19 @@ test('a blocked job is looked at again whenever its machine rests and has change
     };
     return [{ machineId: 'printer', snapshot } as unknown as MachineDirectoryEntry];
   };
-  const jobWith = (state: string, updatedAt = Date.now()) =>
+  const jobWith = (state: string, updatedAt = Date.now(), remedy?: object) =>
     ({
       jobId: 'job',
       machineId: 'printer',
       state: 'awaiting-approval',
       updatedAt: new Date(updatedAt).toISOString(),
-      checks: [{ state }],
+      checks: [{ state, remedy }],
     }) as unknown as MachineJob;
   const machines = signal(machineWith('PLA'));
   const jobs = signal<readonly MachineJob[]>([jobWith('blocked')]);
   let looks = 0;
   const lookAgain = async () => void (looks += 1);
-  onTestFinished(recheckBlockedJobs({ jobs, lookAgain }, machines));
+  onTestFinished(recheckWaitingJobs({ jobs, lookAgain }, machines));
   const looksAfter = async (change: () => void) => {
     const before = looks;
     change();
@@ -50,6 +50,17 @@ test('a blocked job is looked at again whenever its machine rests and has change
   );
   expect(await looksAfter(() => (jobs.value = [jobWith('passed')]))).toBe(0);
   expect(await looksAfter(() => (machines.value = machineWith('ABS')))).toBe(0);
+
+  // "Look at the plate" stays true, and "T2 was fitted last, change the bit" doesn't.
+  const changeBit = { type: 'action', componentId: 'tools', action: 'tool.change' };
+  for (const [remedy, expected] of [
+    [undefined, 0],
+    [changeBit, 1],
+  ] as const) {
+    jobs.value = [{ ...jobWith('attention', Date.now(), remedy), jobId: `told ${expected}` }];
+    machines.value = machineWith('PLA');
+    expect(await looksAfter(() => (machines.value = machineWith('PETG')))).toBe(expected);
+  }
 
   const blockedYesterday = { ...jobWith('blocked', 0), jobId: 'other' };
   expect(

@@ -1,16 +1,21 @@
 import { effect, signal, untracked, type ReadonlySignal } from '@preact/signals';
 import type { Unsubscribe } from '@zorlen/core';
-import { isLiveRun, type MachineDirectoryEntry, type MachineJob } from '@zorlen/runtime/machines';
+import {
+  isLiveRun,
+  type MachineCheck,
+  type MachineDirectoryEntry,
+  type MachineJob,
+} from '@zorlen/runtime/machines';
 import type { MachineJobsState } from './job-state.ts';
 import { isOutOfSight } from './words.ts';
 
 const JUST_LOOKED_MILLISECONDS = 5000;
 
 /**
- * Has machines look anew at the jobs that they couldn't run, once they rest and something has changed: filament was loaded, or
- * a mill was homed.
+ * Has machines look anew at the jobs that wait for something, once they rest and something has changed: filament was loaded, a
+ * mill was homed, or the bit was changed.
  */
-export function recheckBlockedJobs(
+export function recheckWaitingJobs(
   jobs: Pick<MachineJobsState, 'jobs' | 'lookAgain'>,
   machines: ReadonlySignal<readonly MachineDirectoryEntry[] | undefined>,
 ): Unsubscribe {
@@ -25,10 +30,10 @@ export function recheckBlockedJobs(
   };
   return effect(() => {
     for (const entry of machines.value ?? []) {
-      const blocked = jobs.jobs.value.filter((job) => isBlockedAt(job, entry));
-      if (blocked.length === 0 || !isAtRest(entry)) continue;
+      const waiting = jobs.jobs.value.filter((job) => isWaitingAt(job, entry));
+      if (waiting.length === 0 || !isAtRest(entry)) continue;
       const now = conditionOf(entry);
-      for (const job of blocked) {
+      for (const job of waiting) {
         const before = looked.get(job.jobId);
         if (before === now || looking.value.has(job.jobId)) continue;
         looked.set(job.jobId, now);
@@ -39,16 +44,20 @@ export function recheckBlockedJobs(
   });
 }
 
-const isBlockedAt = ({ machineId, state, checks }: MachineJob, entry: MachineDirectoryEntry) =>
-  machineId === entry.machineId &&
-  state === 'awaiting-approval' &&
-  checks.some((check) => check.state === 'blocked');
+const isWaitingAt = ({ machineId, state, checks }: MachineJob, entry: MachineDirectoryEntry) =>
+  machineId === entry.machineId && state === 'awaiting-approval' && checks.some(canClear);
+
+/** What merely wants attention stays so, unless the person is told what to do about it. */
+const canClear = ({ state, remedy }: MachineCheck) =>
+  state === 'blocked' || state === 'unknown' || (state === 'attention' && remedy !== undefined);
 
 const isAtRest = (entry: MachineDirectoryEntry) =>
   !isOutOfSight(entry) &&
   entry.snapshot.state.status === 'ready' &&
   !isLiveRun(entry.snapshot.run) &&
-  !entry.snapshot.activities.some(({ state }) => state === 'in-progress');
+  !entry.snapshot.activities.some(
+    ({ state }) => state === 'in-progress' || state === 'needs-person', // a bit change isn't over yet
+  );
 
 /** What checks may depend on. Temperatures and the like change all the time. */
 function conditionOf({ snapshot }: MachineDirectoryEntry): string {

@@ -22,7 +22,7 @@ import type { Scope } from '../scope.ts';
 import { MachineHolds } from './holds.ts';
 import { MachineJobsState } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
-import { recheckBlockedJobs } from './rechecks.ts';
+import { recheckWaitingJobs } from './rechecks.ts';
 import { MachineSteps } from './steps.ts';
 import { MachineStops } from './stops.ts';
 
@@ -140,7 +140,7 @@ export class MachinesState {
       providerOf: (entry) => this.#providerOf(entry),
       attempt: (machineId, task) => this.#attempt(machineId, task),
     });
-    scope.own(recheckBlockedJobs(this.jobs, this.machines));
+    scope.own(recheckWaitingJobs(this.jobs, this.machines));
     this.#follow((signal) => this.#watch(signal));
     this.#follow((signal) => this.jobs.follow(signal));
   }
