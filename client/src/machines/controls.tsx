@@ -2,6 +2,7 @@ import { useState } from 'preact/hooks';
 import {
   checkMachineAction,
   isLiveRun,
+  machineStepParameters,
   type ActionVerdict,
   type MachineAction,
   type MachineComponent,
@@ -119,12 +120,21 @@ export function RemedyControl({
   ...machine
 }: Pick<ControlProps, 'action' | 'parameters'> & MachineProps) {
   const reason = reasonOf(verdictOf(machine, action, 'action'));
+  const label = labelOf(action, parameters);
   return (
     <>
-      <Control action={action} parameters={parameters} reason={reason} {...machine} />
+      <Control action={{ ...action, label }} parameters={parameters} reason={reason} {...machine} />
       {reason !== undefined && <p class="quiet">{reason}</p>}
     </>
   );
+}
+
+/** Tells which way a step goes, as the buttons that jog do. */
+function labelOf({ id, label }: MachineAction, parameters: MachineParameters | undefined): string {
+  const step = machineStepParameters.safeParse(parameters);
+  if (id !== 'motion.step' || !step.success) return label;
+  const { axis, distance } = step.data;
+  return `${axis.toUpperCase()} ${distance < 0 ? '−' : '+'} ${Math.abs(distance)} mm`;
 }
 
 interface ControlProps extends OfferedAction, MachineProps {

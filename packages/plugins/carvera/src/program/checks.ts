@@ -1,5 +1,5 @@
 import type { MachineCheck } from '@zorlen/runtime/machines';
-import { axesOutsideTravel, bitInTheWay } from '@zorlen/runtime/machines/gcode';
+import { axesOutsideTravel, bitInTheWay, raiseBit } from '@zorlen/runtime/machines/gcode';
 import { carveraTravel, rackTools } from '../device-values.ts';
 import { carveraChecks } from '../report.ts';
 import type { CarveraMill } from '../session/mill.ts';
@@ -11,13 +11,16 @@ export function checksFor(
   program: CarveraProgram,
   workOffset: string,
 ): MachineCheck[] {
+  const travel = travelCheck(mill, program);
   const checks: MachineCheck[] = [
     ...carveraChecks(mill),
     idleCheck(mill),
     dialectCheck(program),
-    travelCheck(mill, program),
+    travel,
   ];
-  const inTheWay = toolInTheWay(mill, program, workOffset);
+  // Whoever has yet to set the zero lowers the tool for that.
+  const isZeroWrong = travel.state === 'blocked';
+  const inTheWay = isZeroWrong ? undefined : toolInTheWay(mill, program, workOffset);
   if (inTheWay !== undefined) {
     checks.push({
       id: 'bit',
@@ -25,7 +28,7 @@ export function checksFor(
       source: 'observed',
       state: 'blocked',
       detail: inTheWay,
-      remedy: { type: 'action', componentId: 'motion', action: 'motion.step' },
+      remedy: raiseBit,
     });
   }
   const noTool = emptySpindle(mill, program);

@@ -1,6 +1,6 @@
 import { fileNameOf } from '@zorlen/core';
 import type { JobInput, JobPreparation, MachineCheck } from '@zorlen/runtime/machines';
-import { workOffsets, type Position } from '@zorlen/runtime/machines/gcode';
+import { raiseBit, workOffsets, type Position } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram, type GrblProgram } from '../program/read-program.ts';
@@ -19,18 +19,21 @@ export async function prepareJob(
   const origin = originOf(controller, workOffset);
   const { isTrusted } = controller;
   const program = readGrblProgram(text, fileNameOf(artifact.path), startOf(controller, workOffset));
+  const programChecks = grblProgramChecks({
+    program,
+    toolChange,
+    workOffset,
+    zeros: isTrusted ? zerosOf(controller) : undefined,
+    canHome: controller.isHomingEnabled,
+    travel: controller.travel,
+  });
+  // Whoever has yet to set the zero lowers the bit for that.
+  const isZeroWrong = programChecks.some(({ id, state }) => id === 'travel' && state === 'blocked');
   const checks = [
     ...grblChecks(controller),
-    ...grblProgramChecks({
-      program,
-      toolChange,
-      workOffset,
-      zeros: isTrusted ? zerosOf(controller) : undefined,
-      canHome: controller.isHomingEnabled,
-      travel: controller.travel,
-    }),
+    ...programChecks,
     ...fittedBitChecks(controller, program),
-    ...bitCheck(controller, program, origin && shifted(controller, origin)),
+    ...(isZeroWrong ? [] : bitCheck(controller, program, origin && shifted(controller, origin))),
     idleCheck(controller),
   ];
   return {
@@ -72,7 +75,7 @@ function bitCheck(
       source: 'observed',
       state: 'blocked',
       detail,
-      remedy: { type: 'action', componentId: 'motion', action: 'motion.step' },
+      remedy: raiseBit,
     },
   ];
 }

@@ -363,6 +363,12 @@ test('a job is prepared with what stands against it', async () => {
   shop.grbl.g92 = { x: 900, y: 0, z: 0 }; // an earlier program has left it
   await shop.use('motion:offset.select', { workOffset: 'G54' });
   assert.ok((await states('G0X1Y1')).includes('travel blocked'));
+
+  const lowered = { axis: 'z', distance: -10, feed: 3000 };
+  assert.equal((await shop.use('motion:motion.step', lowered)).status, 'accepted');
+  await shop.until((report) => positionOf(report)?.['z'] === -10);
+  const unset = await states('G0X1Y1');
+  assert.ok(!unset.includes('bit blocked'), 'who lowers the bit to set the zero needn’t raise it');
 });
 
 test('after a bit change, what the checks say finds the height of the program’s own stock among two', async () => {
@@ -433,9 +439,11 @@ test('after a stop in the cut, a program that begins sideways waits until the bi
   const check = prepared.checks.find(({ id }) => id === 'bit');
   assert.match(check?.detail ?? '', /^The bit is 2 mm below the zero, .*Raise it first\.$/);
   assert.equal((await shop.load(program)).status, 'rejected');
+  const { remedy } = check!;
+  assert(remedy?.type === 'action');
   await eventually(async () => {
-    const parameters = { axis: 'z', distance: 10, feed: 600 };
-    assert.equal((await shop.use('motion:motion.step', parameters)).status, 'accepted');
+    const { componentId, action, parameters } = remedy;
+    assert.equal((await shop.use(`${componentId}:${action}`, parameters)).status, 'accepted');
   });
   await eventually(async () => assert.equal((await shop.load(program)).status, 'accepted'));
 });

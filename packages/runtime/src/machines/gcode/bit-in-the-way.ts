@@ -1,3 +1,4 @@
+import type { MachineRemedy } from '../manifest.ts';
 import { movesAxes, type GcodeLine } from './gcode-line.ts';
 import type { ToolPath } from './tool-path.ts';
 
@@ -36,3 +37,11 @@ export function bitInTheWay({ now, zero, top, stopped }: BitHeights): string | u
   const isWhereStopped = stopped !== undefined && Math.abs(stopped - now) < SAME_HEIGHT;
   return isWhereStopped ? `The bit is still where the last job was stopped, ${advice}` : undefined;
 }
+
+/** A deeper bit is raised by a few such steps. */
+export const raiseBit: MachineRemedy = {
+  type: 'action',
+  componentId: 'motion',
+  action: 'motion.step',
+  parameters: { axis: 'z', distance: 10, feed: 600 },
+};
