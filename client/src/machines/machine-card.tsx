@@ -163,6 +163,12 @@ function Activity({
 }: MachineProps & { readonly activity: MachineActivity }) {
   const { label, steps, awaiting, message, runId } = activity;
   const [isRead, setRead] = useState(false);
+  const shown = useRef<HTMLDivElement>(null);
+  const promptId = runId === undefined ? awaiting?.promptId : undefined;
+  useEffect(() => {
+    // Whoever has just pressed "Change the bit" further down would see nothing of it.
+    if (promptId !== undefined) shown.current?.scrollIntoView({ block: 'nearest' });
+  }, [promptId]);
   const respond = entry.descriptor.capabilities.actions.find(
     ({ id, componentId }) =>
       id === 'interaction.respond' &&
@@ -170,7 +176,7 @@ function Activity({
   );
   if (isRead) return null;
   return (
-    <div class="activity">
+    <div ref={shown} class="activity">
       <h3>{label}</h3>
       <ol>
         {steps.map((step) => (
