@@ -74,6 +74,9 @@ test('a probe stops at the plate; one that misses leaves the parser relative, an
   say('G91G38.2Z-50F1000\n');
   assert.deepEqual(wait(2), ['[PRB:0.000,0.000,-25.000:1]', 'ok']);
   assert.match(say('?')[0]!, /Pn:P/);
+  say('G0Z5\nG0Z-5\n'); // a program ends just as high, with the plate taken away
+  wait(1);
+  assert.doesNotMatch(say('?')[0]!, /Pn:P/);
   say('G0Z5\n');
   wait(1);
   say('G38.2Z-1F1000\n');

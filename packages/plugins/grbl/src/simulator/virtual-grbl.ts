@@ -98,6 +98,8 @@ export class VirtualGrbl {
   readonly #tick: number;
   readonly #stockTop: (place: Position) => number;
   readonly #plateThickness: number;
+  /** Somebody puts the plate under the bit for a probe, and takes it away again. */
+  #isPlateThere = false;
   readonly #said = new Topic<string>({ name: 'VirtualGrbl' });
   #stopTimer: (() => void) | undefined;
 
@@ -710,6 +712,7 @@ export class VirtualGrbl {
       if (!block) return true;
       const before = this.machine;
       const isFinished = this.advance(block, left);
+      this.#isPlateThere = block.kind === 'probe';
       if (block.kind === 'probe' && this.#meetsPlate(before)) {
         this.planner.shift();
         this.state = 'Idle';
@@ -840,7 +843,7 @@ export class VirtualGrbl {
   }
 
   #isTouching(): boolean {
-    return Math.abs(this.tip - this.#plateTop) < 1e-6;
+    return this.#isPlateThere && Math.abs(this.tip - this.#plateTop) < 1e-6;
   }
 
   /** Stops a probing bit on the plate, however far the step would have gone. */
