@@ -1,5 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
+import { combinePartByPart } from './drawing-booleans.ts';
 import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
 import { measureOnlyNearby } from './elements-nearby.ts';
@@ -42,6 +43,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
+  combinePartByPart(library);
   refuseEmptyLines(library);
   meshEdgesAnew(library);
   const changed = {
