@@ -24,6 +24,11 @@ export function ExportMenu(props: ExportMenuProps) {
   const { model, isFlat, drawing, hiddenParts, status, openPlace } = props;
   const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
+  // Whoever has a laser looks for these, and has to learn why they are missing.
+  const flatOnly =
+    isFlat || drawing
+      ? []
+      : model.offers.value.formats.filter(({ onlyFor }) => onlyFor === 'flat models');
   const usdz = hasQuickLook() && formats.find(({ extension }) => extension === 'usdz');
   const save = (format: Format) =>
     exportModel(model, format, {
@@ -70,6 +75,11 @@ export function ExportMenu(props: ExportMenuProps) {
           <details>
             <summary>More formats</summary>
             {others.map(entryOf)}
+            {flatOnly.length > 0 && (
+              <button type="button" role="menuitem" disabled>
+                {flatOnly.map(({ title }) => title).join(', ')}: for flat models
+              </button>
+            )}
           </details>
         )}
       </Menu>
