@@ -282,14 +282,14 @@ export function createTreeWrites(options: TreeWritesOptions) {
 
     /**
      * Looks at what lies there, refuses or notes what it has to, replaces the files, and only then has `publish` move the
-     * branch or the checkout. So whoever is killed meanwhile leaves a branch that still stands where it stood, with a record
-     * by which the next one puts its files back. Returns the tree that the files make now, and the paths that changed.
+     * branch or the checkout. If this process is killed before that, the branch stands where it stood, and the next process
+     * puts the files back by the record of the replacement. Returns the tree that was wanted, and the paths that changed.
      */
     write: ({ checkoutId, build, record, publish, what, signal, ...kind }: TreeWrite) =>
       aloneWithFence(checkoutId, async (fence) => {
         const { isOtherProject = false, isMerge = false, isAsked = false } = kind;
         const place = await placeOf(port, checkoutId);
-        // Asked before the files are looked at, or what Git does meanwhile would go unnoticed.
+        // Asked before the files are looked at, or what the person's own Git does meanwhile would go unnoticed.
         const { position } = await port.headsSince(Infinity, rootOf(place));
         const movesSince = async () =>
           (await port.headsSince(position, rootOf(place))).personsMoves;
@@ -297,12 +297,13 @@ export function createTreeWrites(options: TreeWritesOptions) {
         void folder.writer.changeFilesChecked([]); // it gets ready while the files are looked through
         // What a killed process has half replaced is put back first, or it would be taken for the person's work.
         await repair(fence, place);
-        // Whatever differs from these files later on is newer work, which nobody has saved yet.
+        // Fails where something isn't saved yet. Whatever differs from these files later on is newer work.
         const saved = await savedFilesOf(place, what);
         const built = await build(saved);
         const wanted = isOtherProject ? built.tree : prepareTarget(place.projectId, built.tree);
         const paths = [...changesBetween(saved.tree, wanted).keys()];
-        // What others have changed in a library has to arrive, or the next save would take it back.
+        // Libraries with a Git of their own keep their files. At a merge, what others have changed there has to arrive, or the
+        // next save would take it back.
         const apart =
           isMerge || isAsked || isOtherProject
             ? new Set<string>()
@@ -323,12 +324,13 @@ export function createTreeWrites(options: TreeWritesOptions) {
         signal?.throwIfAborted();
         const changes = changesBetween(saved.tree, target);
         if (changes.size === 0) {
-          await assertUnmoved(place, what); // no "verify" below asks it
+          await assertUnmoved(place, what); // "verify" asks it otherwise
           await publish?.(place, movesSince);
           return { treeId: saved.treeId, paths: [] };
         }
 
-        // Noted while these folders still lie there: just these may come back later, and no others that Git runs something from.
+        // Folders from which Git would run something never arrive from elsewhere. Those that lie here are noted before they go,
+        // so that they may come back.
         await putAwayRepositories.note(saved.tree, changes.keys(), namesIn);
         const look = { port, captures, folder, saved, target, isMerge, isOtherProject, brought };
         const ignored = await ignoredAmong(changes, look);
@@ -375,9 +377,9 @@ export function createTreeWrites(options: TreeWritesOptions) {
         if (kept !== target) {
           const files = Array.from(kept.entries()).filter(({ onDisk }) => onDisk);
           const names = files.map(({ path }) => path);
-          // A "git commit --all" would take the new versions back.
+          // Without this note, a "git commit --all" would take the new versions back.
           await port.noteEarlierFiles(rootOf(place), names);
-          // Nothing else tells that the bytes of these files are awaited.
+          // This look notes that the bytes of these files are still to come, and nothing else does.
           await captures.capture(await placeOf(port, checkoutId));
         }
         const { treeId } = exact
