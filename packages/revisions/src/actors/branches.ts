@@ -138,7 +138,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
             await assertMayShow(branch); // an agent may have begun there while the files were replaced
             if ((await port.readRef(branch)) !== head) throw changedMeanwhile('the switch');
             const leave = async () => {
-              await port.setHead(branch); // Git refuses a commit now that was begun before
+              await port.setHead(branch, { isAlone: true }); // Git refuses a commit now that was begun before
               const [first] = await movesSince();
               if (!first || first.from === head) return; // it has just begun there
               await port.setHead(left);

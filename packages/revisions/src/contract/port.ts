@@ -96,7 +96,11 @@ export interface RevisionPort {
   readRef(name: string): Promise<string | undefined>;
   /** Where the project folder stands, or nothing while it is on no branch. */
   readHead(): Promise<HeadRecord | undefined>;
-  setHead(branch: string): Promise<void>;
+  /**
+   * Takes the project folder to a branch, whatever its files are. With `isAlone`, it fails while another program changes them: a
+   * "git reset" would end on that branch, and take it to where it had begun.
+   */
+  setHead(branch: string, options?: { readonly isAlone?: boolean }): Promise<void>;
   /** Branches by the beginning of their names, or refs where the prefix begins "refs/". */
   listRefs(prefix?: string): Promise<NamedHead[]>;
   tag(version: VersionTagRequest): Promise<VersionTag>;

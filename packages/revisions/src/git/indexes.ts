@@ -5,6 +5,7 @@ import { constants, copyFile, readFile, rm, stat, utimes, writeFile } from 'node
 import { join } from 'node:path';
 import { after, createSerialQueue } from '@zorlen/core';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
+import { FilesBusyError } from '../contract/errors.ts';
 import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
 import { existsAt, stateAt, textAt } from './files.ts';
@@ -64,14 +65,18 @@ export function createIndexRefresh(store: GitStore) {
     checkouts: readonly Checkout[],
     moved: BranchMove,
     run: () => Promise<void>,
+    isAlone = false,
   ) => {
     const held: HeldIndex[] = [];
     for (const checkout of checkouts) {
       await noteBase(store, checkout, moved.from);
-      const index = await holdForMove(store, checkout, moved).catch(() => undefined);
+      const index =
+        (await holdForMove(store, checkout, moved).catch(() => undefined)) ??
+        (isAlone ? await holdAsItIs(checkout) : undefined);
       if (index) held.push(index);
     }
-    const moving = run();
+    const isBusy = isAlone && held.length < checkouts.length;
+    const moving = isBusy ? Promise.reject(atWork()) : run();
     try {
       await moving;
       for (const index of held) await index.replace().catch(() => undefined); // it is tried again below
@@ -89,11 +94,15 @@ export function createIndexRefresh(store: GitStore) {
     moveBranch: (moved: BranchMove, move: () => Promise<void>) =>
       queue(async () => moveWith(await checkoutsOn(store, moved.branchRef), moved, move)),
 
-    /** Runs what takes the project folder to another branch. */
-    moveProject: ({ branchRef, to }: Omit<BranchMove, 'from'>, move: () => Promise<void>) =>
+    /** Runs what takes the project folder to another branch. With `isAlone`, it fails while another program writes the index. */
+    moveProject: (
+      { branchRef, to }: Omit<BranchMove, 'from'>,
+      move: () => Promise<void>,
+      isAlone?: boolean,
+    ) =>
       queue(async () => {
         const from = await projectHead(store);
-        await moveWith([projectCheckout(store)], { branchRef, from, to }, move);
+        await moveWith([projectCheckout(store)], { branchRef, from, to }, move, isAlone);
       }),
 
     /**
@@ -217,6 +226,16 @@ async function holdForMove(
       await release!();
     },
   };
+}
+
+/** Keeps everybody else from writing the index where no new one could be worked out. Nothing while somebody does. */
+async function holdAsItIs({ admin }: Checkout): Promise<HeldIndex | undefined> {
+  const release = await takeIndexLock(join(admin, 'index'));
+  return release && { replace: async () => undefined, release };
+}
+
+function atWork(): FilesBusyError {
+  return new FilesBusyError('Another program is working in this project’s repository. Try again.');
 }
 
 /** Returns false while another program writes the index. */

@@ -88,11 +88,10 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
       return head === undefined ? { branch } : { branch, head };
     },
 
-    async setHead(branch) {
+    async setHead(branch, { isAlone } = {}) {
       const branchRef = fullRefOf(branch);
-      await indexes.moveProject({ branchRef, to: await readRef(branch) }, async () => {
-        await store.output(['symbolic-ref', 'HEAD', branchRef]);
-      });
+      const move = async () => void (await store.output(['symbolic-ref', 'HEAD', branchRef]));
+      await indexes.moveProject({ branchRef, to: await readRef(branch) }, move, isAlone);
     },
 
     async listRefs(prefix = ''): Promise<NamedHead[]> {

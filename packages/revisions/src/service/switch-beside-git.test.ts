@@ -1,8 +1,10 @@
-import { appendFileSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { RevisionPort } from '../contract/port.ts';
-import { createRepository, type PersonsGit } from '../fixtures/git-folder.ts';
+import { createRepository, personsEnvironment, type PersonsGit } from '../fixtures/git-folder.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 const textsOf = (branch: string) => ({ 'a.kcl': `${branch}\n1\n2\n3\n`, 'b.kcl': `${branch}\n` });
@@ -23,24 +25,31 @@ const hands: Readonly<Record<string, (git: PersonsGit, folder: string) => void>>
   },
 };
 
+/** A project on "main", with a branch "side" that has other files, and "next" with one more. */
+function createBranches() {
+  const { folder, git } = createRepository();
+  const commitFiles = (texts: Readonly<Record<string, string>>) => {
+    for (const [path, text] of Object.entries(texts)) writeFileSync(join(folder, path), text);
+    git('add', '.');
+    git(...commit);
+  };
+  commitFiles(textsOf('main'));
+  git('switch', '--quiet', '--create', 'side');
+  commitFiles(textsOf('side'));
+  git('switch', '--quiet', '--create', 'next', 'main');
+  commitFiles({ 'new.kcl': 'new\n' });
+  git('switch', '--quiet', 'main');
+  const linesOf = (branch: string) => git('grep', '-h', '', branch, '--', '*.kcl').split('\n');
+  return { folder, git, linesOf };
+}
+
 /** What the service asks or does once the files are replaced, with the folder still on its branch. */
 const moments = ['listWorktrees', 'setHead'] as const satisfies readonly (keyof RevisionPort)[];
 
 test.each(Object.keys(hands).flatMap((name) => moments.map((moment) => [name, moment] as const)))(
   'each branch keeps its own files where Git %s during a switch, before %s',
   async (name, moment) => {
-    const { folder, git } = createRepository();
-    const commitFiles = (texts: Readonly<Record<string, string>>) => {
-      for (const [path, text] of Object.entries(texts)) writeFileSync(join(folder, path), text);
-      git('add', '.');
-      git(...commit);
-    };
-    commitFiles(textsOf('main'));
-    git('switch', '--quiet', '--create', 'side');
-    commitFiles(textsOf('side'));
-    git('switch', '--quiet', '--create', 'next', 'main');
-    commitFiles({ 'new.kcl': 'new\n' });
-    git('switch', '--quiet', 'main');
+    const { folder, git, linesOf } = createBranches();
     const project = await openWorkedProject(folder);
     const { revisions, read } = project;
 
@@ -59,10 +68,35 @@ test.each(Object.keys(hands).flatMap((name) => moments.map((moment) => [name, mo
     await project.save();
 
     expect(git('status', '--porcelain')).toBe('');
-    const linesOf = (branch: string) => git('grep', '-h', '', branch, '--', '*.kcl').split('\n');
     const typed = name.includes('typed') ? ['typed'] : [];
     const merged = name.includes('merges') ? ['new'] : [];
     expect(linesOf('main')).toEqual(['main', '1', '2', '3', ...typed, 'main', ...merged]);
     expect(linesOf('side')).toEqual(['side', '1', '2', '3', 'side']);
   },
 );
+
+test('a Git that is still putting files back takes no other branch along', async () => {
+  const { folder, git, linesOf } = createBranches();
+  const project = await openWorkedProject(folder);
+  const inGit = (name: string) => join(folder, '.git', name);
+  writeFileSync(inGit('slow'), '*.kcl filter=slow\n');
+  const slow = 'touch .git/begun; until [ -e .git/go ]; do sleep 0.01; done; cat';
+  const settings = [`core.attributesFile=${inGit('slow')}`, `filter.slow.smudge=${slow}`];
+  const { port } = project.revisions;
+  const { setHead } = port;
+  vi.spyOn(port, 'setHead').mockImplementationOnce(async (...input) => {
+    const args = [...settings.flatMap((one) => ['-c', one]), 'reset', '--quiet', '--hard'];
+    const reset = spawn('git', args, { cwd: folder, env: personsEnvironment, stdio: 'ignore' });
+    await expect.poll(() => existsSync(inGit('begun'))).toBe(true);
+    await setHead(...input).finally(async () => {
+      writeFileSync(inGit('go'), '');
+      await once(reset, 'close');
+    });
+  });
+
+  expect(await project.verb('switch', 'side')).toMatchObject({ type: 'toast.branch' });
+  await project.save();
+  expect(linesOf('main')).toEqual(['main', '1', '2', '3', 'main']);
+  expect(linesOf('side')).toEqual(['side', '1', '2', '3', 'side']);
+  expect(git('status', '--porcelain')).toBe('');
+});
