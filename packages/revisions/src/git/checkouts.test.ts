@@ -132,8 +132,8 @@ test.each([
   const theirs = await first.addCheckout(add);
   writeFileSync(join(theirs.root, 'unsaved'), 'theirs');
   const around = isAway ? temporaryFolder() : join(folder, '..');
-  const [copy, later] = ['copy', 'later'].map((name) => join(around, name));
-  for (const place of [copy!, later!]) cpSync(folder, place, { recursive: true });
+  const [copy, later, last] = ['copy', 'later', 'last'].map((name) => join(around, name));
+  for (const place of [copy!, later!, last!]) cpSync(folder, place, { recursive: true });
 
   const ours = await (await open(copy!, id)).addCheckout(add);
   writeFileSync(join(ours.root, 'unsaved'), 'ours');
@@ -142,4 +142,10 @@ test.each([
   await first.removeCheckout(theirs.id);
   await (await open(later!, id)).addCheckout(add);
   expect(readFileSync(join(ours.root, 'unsaved'), 'utf8')).toBe('ours');
+
+  const opened = await open(last!, id);
+  const next = await first.addCheckout(add);
+  expect(await opened.personsFolderOf('side')).toBeUndefined();
+  await opened.addCheckout(add);
+  expect((await first.listWorktrees())[1]).toMatchObject({ root: next.root, branch: 'side' });
 });

@@ -53,8 +53,9 @@ export function createCheckouts(
   /** Two clones of one project may lie side by side and have the same id. Neither touches what the other works in. */
   const isOfOtherClone = async (folder: string): Promise<boolean> => {
     const admin = await adminFolderOf(store, folder);
-    if (admin === undefined || !(await existsAt(admin))) return false;
-    return !(await isSamePlace(dirname(admin), join(store.gitFolder, 'worktrees')));
+    if (admin === undefined) return false;
+    const isOurs = await isSamePlace(dirname(admin), join(store.gitFolder, 'worktrees'));
+    return !isOurs && (await existsAt(admin)); // Git may have removed ours meanwhile
   };
 
   /** Whether it is where this or another project gives branches their folders. All others are the person's own. */
@@ -67,17 +68,24 @@ export function createCheckouts(
     return name === ours;
   };
 
-  /** Whoever copies a project copies the list of its folders, too. These go on belonging to the first one. */
+  /**
+   * Whoever copies a project copies the list of its folders, too. These go on belonging to the first one, which may begin one of
+   * them anew at any time.
+   */
+  const isOfFirstProject = async (root: string): Promise<boolean> =>
+    isPlaceOfOurs(root) && (await isOfOtherClone(root));
+
   const forgetFoldersOfOthers = async () => {
     for (const { admin, place } of await allCheckouts(store)) {
       const root = place[1]; // the project itself has none
-      if (root === undefined || !isPlaceOfOurs(root) || !(await isOfOtherClone(root))) continue;
+      if (root === undefined || !(await isOfFirstProject(root))) continue;
       await rm(admin, { recursive: true, force: true });
     }
   };
 
   /** The folder of the branch that Git knows. Of a copied project, that may be one that only the first one had. */
   const folderOn = async (branchRef: string): Promise<string | undefined> => {
+    await forgetFoldersOfOthers();
     const root = (await listGitWorktrees(store)).find((one) => one.branchRef === branchRef)?.root;
     if (root === undefined || !isPlaceOfOurs(root)) return root;
     // Another computer may know the same folder by another path.
@@ -193,8 +201,8 @@ export function createCheckouts(
       const isPersons = ({ branchRef, root }: Worktree) =>
         branchRef === `refs/heads/${branch}` && !ours.includes(root);
       const root = (await listGitWorktrees(store)).find(isPersons)?.root;
-      const isThere = root !== undefined && (await existsAt(root)) && !(await isDraft(root));
-      return isThere ? root : undefined;
+      if (root === undefined || !(await existsAt(root))) return undefined;
+      return (await isDraft(root)) || (await isOfFirstProject(root)) ? undefined : root;
     },
 
     hasDraftCheckout: async (branch: string) => (await draftOf(branch)) !== undefined,
