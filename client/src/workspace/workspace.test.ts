@@ -203,6 +203,26 @@ test('a file that is renamed stays behind the tab in front of it', async () => {
   await app.until(`${front}.endsWith(',sizes.md')`);
 });
 
+test('a tab that has no room is chosen from a list over the panels', async () => {
+  const { app, folder } = await openOtherProject();
+  for (const part of ['axle', 'bearing', 'chain']) {
+    const name = `what-was-measured-of-the-${part}.md`;
+    writeFileSync(join(folder, name), '');
+    await openToStay(app, name);
+  }
+  await app.click('.dv-tabs-overflow-dropdown-default');
+  const label = '.dv-tabs-overflow-container .tab-label';
+  await app.until(`document.querySelector('${label}') !== null`);
+  const chosen = await app.inPage(`{
+    const { x, y } = document.querySelector('${label}').getBoundingClientRect();
+    const seen = document.elementFromPoint(x + 1, y + 1).closest('${label}');
+    seen?.click();
+    seen?.title;
+  }`);
+  expect(chosen).toBeTypeOf('string');
+  await app.until(`${front}.split(',').includes('${chosen}')`);
+});
+
 test('an example brings its text to a project that has others open', async () => {
   const { app, folder } = await openOtherProject();
   const home = join(folder, '../Documents/Qiv');
