@@ -125,13 +125,12 @@ test('the status tells what the picture can’t, and once', () => {
   };
   expect(textAfter({ name: 'faulty', issues: [offer] })).toBe(''); // no fault of the model
 
-  status.say('Saved box.stl.');
+  status.say('Saved box.gcode.', {
+    warnings: ['At a height of 12 mm something begins in the air.'],
+    action: { title: 'Look through it', run: () => undefined },
+  });
   textAfter({ name: 'building' });
-  expect(status.ofOthers.value.message).toBe('Saved box.stl.'); // until something new is there
+  expect(status.ofOthers.value.message).toBe('Saved box.gcode.'); // until something new is there
   textAfter(current());
-  expect(status.ofOthers.value.message).toBe('');
-  status.say('Saved box.gcode.', { action: { title: 'Look through it', run: () => undefined } });
-  textAfter({ name: 'building' });
-  textAfter(current());
-  expect(status.ofOthers.value.message).toBe('Saved box.gcode.');
+  expect(status.ofOthers.value).toEqual({ message: '' });
 });

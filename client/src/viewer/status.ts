@@ -62,7 +62,7 @@ export class Status {
   showState(state: ModelState): void {
     this.end();
     if (state.name === 'building') {
-      this.#isOfOthersOld = !this.ofOthers.value.action;
+      this.#isOfOthersOld = true;
       const begun = performance.now();
       this.#patience = setTimeout(() => this.#tellTime(begun), PATIENCE_MILLISECONDS);
       return;
@@ -74,7 +74,7 @@ export class Status {
     if (state.name !== 'stopped') this.#wasFaulty = hasFault(state);
   }
 
-  /** Says something until after the next build, or until what it offers is done. */
+  /** Says something until after the next build. */
   say(message: string, more: Pick<StatusText, 'action' | 'warnings'> = {}): void {
     this.#isOfOthersOld = false;
     this.ofOthers.value = { message, ...more };
