@@ -164,6 +164,16 @@ export class Dock {
     this.#api.getPanel(tabKey(tab))?.api.close();
   }
 
+  /** Opens a tab in the place of another one. Their group never stands empty, so it keeps its place and size. */
+  replace(former: LayoutTab, tab: LayoutTab): void {
+    if (!this.isOpen(tab)) {
+      const { group } = this.#api.getPanel(tabKey(former))!;
+      const index = group.panels.findIndex(({ id }) => id === tabKey(former));
+      this.#api.addPanel({ ...this.#register(tab), position: { referenceGroup: group, index } });
+    }
+    this.close(former);
+  }
+
   isOpen(tab: LayoutTab): boolean {
     return this.#tabs.has(tabKey(tab));
   }
@@ -190,15 +200,12 @@ export class Dock {
 
   #add(tab: LayoutTab): void {
     const open = Array.from(this.#tabs.values(), ({ value }) => value);
-    const state = this.#register(tab);
     const former = open.find((other) => tab['isPassing'] && other['isPassing']);
     if (former) {
-      const { group } = this.#api.getPanel(tabKey(former))!;
-      const index = group.panels.findIndex(({ id }) => id === tabKey(former));
-      this.#api.addPanel({ ...state, position: { referenceGroup: group, index } });
-      this.close(former);
+      this.replace(former, tab);
       return;
     }
+    const state = this.#register(tab);
     const place = this.#placeFor(tab, open);
     if (!place) {
       const initialWidth = this.element.clientWidth * EDGE_SHARE;

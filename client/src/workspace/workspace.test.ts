@@ -192,13 +192,26 @@ test('a library without shapes leaves the view to the text that uses it', async 
   await sees('box.scad', 'box.scad');
 });
 
-test('a file that is renamed stays behind the tab in front of it', async () => {
+test('a file that is renamed leaves the tabs and their sizes as they were', async () => {
   const { app, folder } = await openOtherProject();
-  for (const name of ['notes.md', 'sizes.md']) {
-    writeFileSync(join(folder, name), '');
-    await openToStay(app, name);
-  }
-  await rename(app, 'notes.md', 'ideas.md');
+  for (const name of ['notes.md', 'sizes.md']) writeFileSync(join(folder, name), '');
+  const files = { tabs: [{ kind: 'panel', id: 'files' }], size: 0.7 };
+  const text = { tabs: [{ kind: 'file', path: 'notes.md' }], size: 0.3 };
+  const root = { direction: 'column', children: [files, text] };
+  writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
+  await app.inPage(`document.body.style.width = '1280px'`);
+  await app.until(
+    `${tabs} === 'Files,notes.md' && document.querySelector('#files').clientWidth > 1000`,
+  );
+  const height = `document.querySelector('#files').clientHeight`;
+  const before = await app.inPage(height);
+  await rename(app, 'notes.md', 'plans.md');
+  await app.until(`${tabs} === 'Files,plans.md'`);
+  expect(await app.inPage(height)).toBe(before);
+  await app.inPage(`document.body.style.width = ''`);
+
+  await openToStay(app, 'sizes.md');
+  await rename(app, 'plans.md', 'ideas.md');
   await app.until(`${tabs}.includes('ideas.md')`);
   await app.until(`${front}.endsWith(',sizes.md')`);
 });

@@ -165,10 +165,7 @@ export class Workspace {
       this.dock.open(named(tab), { isPassing: tab['isPassing'] === true });
     const seen = this.dock.tabs.filter((tab) => this.dock.isInFront(tab));
     const { value: active } = this.dock.active;
-    for (const tab of this.dock.tabs.filter(isMoved)) {
-      this.dock.close(tab);
-      open(tab);
-    }
+    for (const tab of this.dock.tabs.filter(isMoved)) this.dock.replace(tab, named(tab));
     // Each group goes on showing its tab. Opening a view that is in front would show the parameters of its model.
     for (const tab of seen) if (!this.dock.isInFront(named(tab))) open(tab);
     if (active) open(active);
