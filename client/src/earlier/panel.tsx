@@ -31,7 +31,10 @@ export function Panel({ workspace, scope }: PanelProps) {
     changes.find((change) => selected !== undefined && modelIn(change) === selected) ??
     changes.find((change) => modelIn(change) !== undefined) ??
     changes[0];
-  const model = (chosen && modelIn(chosen)) ?? selected;
+  /** A model that was deleted is seen as "Bring back" would bring it. */
+  const deleted =
+    chosen?.kind === 'deleted' && isSurelyModelName(chosen.path) ? chosen.path : undefined;
+  const model = deleted ?? (chosen && modelIn(chosen)) ?? selected;
   return (
     <div id="earlier">
       <div class="model">
@@ -40,7 +43,7 @@ export function Panel({ workspace, scope }: PanelProps) {
         ) : (
           <ModelThen
             history={history}
-            revisionId={row.revisionId}
+            revisionId={(deleted && row.before) ?? row.revisionId}
             path={model}
             openPlace={(file, line) => workspace.openPlace(file, line)}
             scope={scope}

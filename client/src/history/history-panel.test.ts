@@ -38,10 +38,10 @@ test('a project is saved as it is edited, and its history shows what changed and
 test('a file that was deleted is found by its name, and comes back alone', async () => {
   const { app, folder } = await openProject();
   const git = gitIn(folder);
-  writeFileSync(join(folder, 'gear.step'), 'teeth');
-  await expect.poll(() => git('ls-files'), rarely).toContain('gear.step');
-  rmSync(join(folder, 'gear.step'));
-  await expect.poll(() => git('ls-files'), rarely).not.toContain('gear.step');
+  writeFileSync(join(folder, 'gear.scad'), 'cube(7);');
+  await expect.poll(() => git('ls-files'), rarely).toContain('gear.scad');
+  rmSync(join(folder, 'gear.scad'));
+  await expect.poll(() => git('ls-files'), rarely).not.toContain('gear.scad');
   writeFileSync(join(folder, 'plate.scad'), 'cube(2);');
   await expect.poll(() => git('show', 'HEAD:plate.scad'), rarely).toBe('cube(2);');
 
@@ -49,18 +49,19 @@ test('a file that was deleted is found by its name, and comes back alone', async
   await app.until(`document.querySelector('#history .title')?.textContent === 'plate'`);
   await app.inPage(`(() => {
     const field = document.querySelector('#history [type=search]');
-    field.value = 'gear.st';
+    field.value = 'gear.sc';
     field.dispatchEvent(new Event('input', { bubbles: true }));
   })()`);
   await app.until(`document.querySelector('#history .title')?.textContent === 'gear (deleted)'`);
   await app.click('#history .revision');
   await app.until(`document.querySelector('#earlier .bring-back')?.textContent === 'Bring back'`);
+  await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('7 × 7 × 7')`);
   await app.click('#earlier .bring-back');
   await expect
     .poll(() => git('show', '--format=%s', '--name-status'), rarely)
-    .toContain('A\tgear.step');
-  expect(git('show', '--format=', '--name-status')).toBe('A\tgear.step');
-  expect(readFileSync(join(folder, 'gear.step'), 'utf8')).toBe('teeth');
+    .toContain('A\tgear.scad');
+  expect(git('show', '--format=', '--name-status')).toBe('A\tgear.scad');
+  expect(readFileSync(join(folder, 'gear.scad'), 'utf8')).toBe('cube(7);');
 });
 
 test('what was edited just before the application ends is saved, too', async () => {
