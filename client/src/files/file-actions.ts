@@ -2,7 +2,7 @@ import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { BatchEntry } from '@zorlen/types';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
-import { showNotice } from '../notice/state.ts';
+import { showForNow, showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -34,7 +34,7 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
 }
 
 /** Renames a file or a folder, or moves it. What is open, the saved parameters and the views go along. */
-export function renameEntry(workspace: Workspace, { path, name }: FileRow): void {
+export function renameEntry(workspace: Workspace, { path, name, isOpen }: FileRow): void {
   attempt(`“${name}” wasn’t renamed.`, async () => {
     const folder = parentPathOf(path);
     const next = await askForText({
@@ -57,6 +57,7 @@ export function renameEntry(workspace: Workspace, { path, name }: FileRow): void
     workspace.models.noteMove(path, target);
     workspace.noteMove(path, target);
     workspace.files.reveal(target);
+    if (isOpen) workspace.files.toggle(target); // it goes on showing what is in it
   });
 }
 
@@ -93,8 +94,14 @@ async function apply({ project }: Workspace, change: BatchEntry): Promise<void> 
   if (receipt?.outcome !== 'applied') throw receipt?.error;
 }
 
+/** Closes the notice of the last failure. */
+let withdrawFailure = (): void => undefined;
+
 function attempt(failure: string, work: () => Promise<void>): void {
-  work().catch((error: unknown) => showNotice(`${failure} ${reasonOf(error)}`));
+  work().then(
+    () => withdrawFailure(), // whoever tries again knows of it, and it may not hold any more
+    (error: unknown) => (withdrawFailure = showForNow(`${failure} ${reasonOf(error)}`)),
+  );
 }
 
 /** The path of what is called so in a folder. The name may lead into other folders of the project. */

@@ -29,7 +29,7 @@ export function menuOfFile(workspace: Workspace, row?: FileRow): ContextMenuItem
     ...(row.kind === 'file'
       ? [{ title: 'History', run: () => showHistoryOf(workspace, row.path) }]
       : []),
-    { title: 'Rename …', run: () => renameEntry(workspace, row) },
+    { title: 'Rename or move …', run: () => renameEntry(workspace, row) },
     { title: 'Delete …', run: () => deleteEntry(workspace, row) },
   ];
 }
