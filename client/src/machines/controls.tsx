@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import {
   checkMachineAction,
   isLiveRun,
@@ -36,7 +36,7 @@ export function Controls({ entry, state }: MachineProps) {
     </div>
   );
   return (
-    <section class="controls" aria-label="Controls">
+    <section class="controls" aria-label="Controls" onClickCapture={useSingleClicks()}>
       {holds
         .filter((hold) => isOffered(entry, hold))
         .map((hold) => (
@@ -63,6 +63,22 @@ export function Controls({ entry, state }: MachineProps) {
       )}
     </section>
   );
+}
+
+/**
+ * A control that was pressed often makes way for others. The second click of a double click on "Play" would meet "Cancel the
+ * job", so it counts only where the first one did.
+ */
+function useSingleClicks(): (event: MouseEvent) => void {
+  const pressed = useRef<Element | null>(null);
+  return (event) => {
+    const control = (event.target as Element).closest('.control');
+    if (event.detail < 2) pressed.current = control;
+    else if (control !== pressed.current) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+  };
 }
 
 /** Actions that stand where they are needed: among the jog buttons, and below a question. */

@@ -54,6 +54,13 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   await machineIs('ready');
 
   await app.click('#machines .attended input');
+  // The first click of this double click met a control that has made way for this one.
+  await app.until(`{
+    const home = [...document.querySelectorAll('#machines .controls button')]
+      .find((one) => one.textContent.trim() === 'Home' && !one.disabled);
+    home?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+    home !== undefined;
+  }`);
   await choose('Home', '#machines button');
   await app.until(`document.querySelector('#machines .jog').textContent.includes('mm from G54')`);
   await app.until(`!document.querySelector('#machines .jog').textContent.includes('not homed')`);
