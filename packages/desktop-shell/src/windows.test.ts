@@ -94,6 +94,12 @@ test('folders and files are chosen in the page where the system has no dialog fo
   const typed = stage.shell.dialogs.folder({ startIn: folder });
   await press('Enter');
   assert.equal(await typed, folder);
+  const fromMissing = stage.shell.dialogs.folder({ startIn: join(folder, 'disk', 'backups') });
+  await press('..');
+  await press('..');
+  await press('projects');
+  await press('Choose');
+  assert.equal(await fromMissing, join(folder, 'projects'));
 
   writeFileSync(join(folder, 'projects', 'Gear.STL'), '');
   const filters = [{ name: 'Models', extensions: ['stl'] }];

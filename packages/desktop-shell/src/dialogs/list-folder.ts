@@ -8,7 +8,8 @@ import type { FolderListing } from '../pages/protocol.ts';
 
 export async function listFolder(path: string): Promise<FolderListing> {
   const folder = folderAt(path);
-  const entries = await readdir(folder, { withFileTypes: true });
+  // The way up leads on where the folder is on a disk that is away, or not made yet.
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const names = (wanted: (entry: Dirent) => boolean) =>
     entries
       .filter((entry) => wanted(entry) && !entry.name.startsWith('.'))
