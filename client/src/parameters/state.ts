@@ -93,6 +93,11 @@ export class ParameterState {
     return manifest ? shownParameterValues(manifest, this.#record.value) : {};
   }
 
+  /** What is in force in place of the model's own values, if anything is. */
+  get changes(): ParameterRecord | undefined {
+    return this.isChanged.value ? this.#record.value : undefined;
+  }
+
   /** What parameters the model has. */
   showManifest(manifest: ParameterManifest): void {
     this.#manifest.value = deepFreeze(manifest); // only then its checks are kept

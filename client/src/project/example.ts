@@ -1,3 +1,9 @@
+import {
+  parameterEntryPath,
+  parameterRecordsFolder,
+  serializeParameterRecord,
+} from '@zorlen/parameters';
+import type { ParameterRecord } from '@zorlen/types';
 import type { Project } from './project.ts';
 
 /** The models that the application brings along. */
@@ -17,8 +23,17 @@ export async function readExample(name: string): Promise<string> {
   return (await fetch(`/models/${name}`)).text();
 }
 
-/** Copies an example into the project, unless there is a file of that name. */
-export async function addExample(project: Project, name: string): Promise<void> {
+/** Copies an example into the project, with the values that it was seen with, unless there is a file of that name. */
+export async function addExample(
+  project: Project,
+  name: string,
+  values?: ParameterRecord,
+): Promise<void> {
   const files = await project.files;
-  if (!(await files.exists(name))) await files.writeFile(name, await readExample(name));
+  if (await files.exists(name)) return;
+  if (values) {
+    await files.mkdir(parameterRecordsFolder, { recursive: true });
+    await files.writeFile(parameterEntryPath(name), serializeParameterRecord(values));
+  }
+  await files.writeFile(name, await readExample(name));
 }

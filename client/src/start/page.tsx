@@ -54,7 +54,7 @@ export function StartPage() {
         </header>
         <nav id="files" aria-label="Examples and projects">
           <p>Open the folder that has your models, or begin with an example.</p>
-          <button type="button" class="main" onClick={() => void beginWith(name)}>
+          <button type="button" class="main" onClick={() => void beginWith(name, model)}>
             Start with this example
           </button>
           <Examples chosen={name} choose={choose} />
@@ -179,11 +179,12 @@ function createShowcase() {
   };
 }
 
-async function beginWith(example: string): Promise<void> {
+async function beginWith(example: string, shown: OpenModel | undefined): Promise<void> {
   const { homeRoot } = qivPage.bootstrap;
   const scope = new Scope();
   try {
-    await addExample(new Project(homeRoot, scope), example);
+    const values = shown?.path === example ? shown.parameters.changes : undefined;
+    await addExample(new Project(homeRoot, scope), example, values);
     await goTo({ root: homeRoot, entry: example }, { isAskedFor: true });
   } catch (error) {
     showNotice(`The example wasn’t copied. ${reasonOf(error)}`);

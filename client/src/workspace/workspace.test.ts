@@ -236,7 +236,7 @@ test('a tab that has no room is chosen from a list over the panels', async () =>
   await app.until(`${front}.split(',').includes('${chosen}')`);
 });
 
-test('an example brings its text to a project that has others open', async () => {
+test('an example brings its text and the values chosen for it to a project that has others open', async () => {
   const { app, folder } = await openOtherProject();
   const home = join(folder, '../Documents/Qiv');
   mkdirSync(join(home, '.qiv'), { recursive: true });
@@ -248,9 +248,11 @@ test('an example brings its text to a project that has others open', async () =>
   writeFileSync(join(home, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
   await app.inPage(`Array.from(document.querySelectorAll('[role=menuitem]'))
     .find(({ textContent }) => textContent === 'Close this project').click()`);
+  await app.click('#parameters [type=checkbox]'); // without screws
   await app.click('#files .main'); // "Start with this example"
   await app.until(`${front} === 'View of bracket.jscad.ts,bracket.jscad.ts'`);
   expect(await app.inPage(tabs)).toContain('notes.md');
+  await app.until(`document.querySelector('.foot')?.textContent.includes('60 × 45 × 45 mm')`);
 });
 
 /** Opens a file as a double click does, so that its tab stays when another one is opened. */
