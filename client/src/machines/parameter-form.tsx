@@ -103,13 +103,13 @@ function ParameterInput({
         <>
           {input.choices.map(({ title, value }, index) => (
             <label key={index}>
+              {title}
               <input
                 type="checkbox"
                 name={name}
                 value={index}
                 defaultChecked={chosen.some((one) => isEqual(one, value))}
               />
-              {title}
             </label>
           ))}
         </>
