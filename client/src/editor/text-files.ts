@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import { fileNameOf, isAtOrBelow } from '@zorlen/core';
 import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
-import { showNotice } from '../notice/state.ts';
+import { showForNow } from '../notice/state.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
@@ -97,7 +97,8 @@ export class TextFiles {
     if (!isSaved) {
       if (this.#scope.isClosed) return;
       const action = { title: 'Show it', run: () => this.#show(path) };
-      showNotice(`Your changes of “${fileNameOf(path)}” aren’t saved yet.`, action);
+      const message = `Your changes of “${fileNameOf(path)}” aren’t saved yet.`;
+      this.#scope.own(showForNow(message, action)); // they are shown when this project is opened again
       return;
     }
     file.close();

@@ -62,6 +62,12 @@ test('a file that was deleted is found by its name, and comes back alone', async
     .toContain('A\tgear.scad');
   expect(git('show', '--format=', '--name-status')).toBe('A\tgear.scad');
   expect(readFileSync(join(folder, 'gear.scad'), 'utf8')).toBe('cube(7);');
+
+  const notice = `document.querySelector('#notice')?.textContent`;
+  await app.until(`${notice}?.includes('Undo restore')`);
+  await app.press('[role=menu]', 'Close this project'); // nothing can be undone in the next one
+  await app.until(`${notice} === ''`);
+  await app.click(`#files [title="${folder}"]`);
 });
 
 test('what was edited just before the application ends is saved, too', async () => {

@@ -21,12 +21,17 @@ export function withdrawBackupNotice(): void {
   if (backupNotice && notice.value === backupNotice) closeNotice();
 }
 
+/** The files that it tells of are about to change, or their project is left. */
+export function withdrawOffer(): void {
+  if (notice.value === offer) closeNotice();
+}
+
 /** Asks for a change of branches. A notice tells in the end what became of it. */
 export async function changeBranches(
   history: ProjectHistory,
   verb: Verb<BranchVerb>,
 ): Promise<void> {
-  if (notice.value === offer) closeNotice(); // it tells of files that are about to change
+  withdrawOffer();
   const requestId = crypto.randomUUID();
   asked.add(requestId);
   await history.ask({ ...verb, requestId } as BranchVerb);
@@ -58,7 +63,7 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
     case 'toast.ownRepository':
       return showNotice(String(event['message']));
     case 'toast.projectArrived':
-      showNotice(String(event['message']));
+      showConfirmation(String(event['message']));
       return void reopenPlace();
     case 'toast.published':
       return showConfirmation(`“${String(event['name'])}” is published.`);

@@ -15,7 +15,7 @@ import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
 import { followService } from './follow-service.ts';
-import { tellOfHistory } from './history-notices.ts';
+import { tellOfHistory, withdrawOffer } from './history-notices.ts';
 import type { Project } from './project.ts';
 import type { ServiceConnection } from './service-connection.ts';
 
@@ -82,6 +82,7 @@ export class ProjectHistory {
 
   constructor(project: Project, scope: Scope) {
     this.#channel = connectAgentHost(project, scope);
+    scope.own(withdrawOffer);
     void followService(
       scope.signal,
       (signal) => this.#listen(signal),
