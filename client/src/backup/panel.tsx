@@ -108,8 +108,9 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
       <h2>{isBusy ? 'Connecting …' : 'This project is on this computer only'}</h2>
       <p>
         Choose where else it is kept. Whatever is saved goes there by itself, with the chats, and
-        comes to the other devices that use the same place. Into an empty folder comes the project
-        that is kept there already.
+        comes to the other devices that use the same place. To go on with a project of another
+        device, open an empty folder here and choose where that project is kept: a folder such as
+        “bracket.git”, or its address.
       </p>
       {error !== undefined && !atHost && (
         <p class="problem" role="alert">
