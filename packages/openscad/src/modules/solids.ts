@@ -68,6 +68,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
         },
         (kernel) =>
           solid(
+            // One radius may be 0, as at the tip of a cone. With a negative one, as in r1 = -1 and r2 = 5, nothing is left.
             solidUnlessEmpty(kernel, [height, Math.min(low, high) < 0 ? 0 : low + high], () =>
               createCylinder(kernel, { height, low, high, sides, isCentered }),
             ),
