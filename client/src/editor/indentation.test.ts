@@ -14,6 +14,7 @@ test.each([
   ['plate.py', '"""Sizes:\n  small\n"""\ndef main():\n    for x in []:\n        pass', '        '],
   ['plate.py', 'def main():\n  for x in []:\n    pass', '    '],
   ['plate.ts', 'function main() {', '  '],
+  ['plate.scad', 'module plate()\n{\n    cube(60);', '    '],
   ['plate.ts', 'function main() {\n    if (true) {\n        run();', '        '],
   ['plate.ts', 'function main() {\n\tif (true) {\n\t\trun();', '\t\t'],
 ])('in %s, a line after %j begins with %j', async (path, text, indentation) => {

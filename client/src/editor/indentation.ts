@@ -4,7 +4,7 @@ import type { Extension } from '@codemirror/state';
 const READ_CHARACTERS = 20_000; // this runs with each key
 
 /** A line that opens something, and by how much the next one stands further in. */
-const opening = /^([ \t]*)\S.*[:{([]\n\1(\t| {2,4})(?=\S)/gm;
+const opening = /^([ \t]*)(?:\S.*)?[:{([]\n\1(\t| {2,4})(?=\S)/gm;
 
 /**
  * New lines are indented as most of the text is: Python refuses a body whose lines don't begin at one place, and the
