@@ -65,6 +65,16 @@ test('a file that was deleted is found by its name, and comes back alone', async
 
   const notice = `document.querySelector('#notice')?.textContent`;
   await app.until(`${notice}?.includes('Undo restore')`);
+  const places = await app.inPage(`(async () => {
+    const places = new Set();
+    for (const panel of document.querySelectorAll('.dv-content-container')) {
+      panel.focus();
+      await new Promise(requestAnimationFrame);
+      places.add(document.querySelector('#notice').className);
+    }
+    return places.size;
+  })()`);
+  expect(places).toBe(1); // it doesn't jump while somebody works in one panel and another
   await app.press('[role=menu]', 'Close this project'); // nothing can be undone in the next one
   await app.until(`${notice} === ''`);
   await app.click(`#files [title="${folder}"]`);

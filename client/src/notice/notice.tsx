@@ -14,10 +14,10 @@ export function NoticeBar() {
     /** Whoever works by keyboard has to see what has the focus. */
     const stepAside = () => {
       const { activeElement: focused } = document;
-      // Dialogs and menus lie above it, and of a whole panel enough is seen beside it.
+      // Dialogs and menus lie above it, and of a whole panel enough is seen beside it, also where two share the height.
       if (!focused || focused.closest('#notice, dialog, [popover]')) return;
       const place = focused.getBoundingClientRect();
-      if (place.height > innerHeight / 2) return;
+      if (place.height > innerHeight / 3) return;
       const { left, right, top, bottom } = bar.current!.getBoundingClientRect();
       const isBeside = place.right < left || place.left > right;
       if (!isBeside && place.bottom > top && place.top < bottom) isAbove.value = !isAbove.value;
