@@ -20,3 +20,8 @@ test.each([
 ])('%s may be a model: %s', (script, isModel, path = '') => {
   expect(mayExportModel(script, path)).toBe(isModel);
 });
+
+test('a script with a large mesh in it may be a model', () => {
+  const mesh = 'A'.repeat(20_000_000);
+  expect(mayExportModel(`const mesh = '${mesh}'; export default () => read(mesh);`)).toBe(true);
+});

@@ -1,8 +1,9 @@
 import { drawsCircuit, runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
 
-// Texts in quotes are found and kept, since a "//" in them begins no comment.
+// Texts in quotes are found and kept, since a "//" in them begins no comment. They may hold megabytes of data, for which
+// V8 has no room if it takes them letter by letter.
 const commentOrText =
-  /("(?:\\.|[^"\\\n])*"?|'(?:\\.|[^'\\\n])*'?|`(?:\\[^]|[^`\\])*`?)|(?<!\\)\/\*[^]*?(?:\*\/|$)|\/\/.*/g;
+  /("(?:\\.|[^"\\\n]+)*"?|'(?:\\.|[^'\\\n]+)*'?|`(?:\\[^]|[^`\\]+)*`?)|(?<!\\)\/\*[^]*?(?:\*\/|$)|\/\/.*/g;
 /** A record as the default only helps. In `module.exports`, it may name the function, or take it over from another one. */
 const modelExport =
   /\bmain\b|\bdefault\b(?!\s*[:{])|\bmodule\.exports\s*=\s*(?:[^\s{]|\{[^()=;]*(?:\.\.\.|\bdefault\s*:))|\bexport\s*[*=]/;
