@@ -123,7 +123,10 @@ test('the status tells what the picture can’t, and once', () => {
     severity: 'error',
     details: { prepare: { input: { kernel: 'build123d' } } },
   };
-  expect(textAfter({ name: 'faulty', issues: [offer] })).toBe(''); // no fault of the model
+  const waiting = () => ({ name: 'faulty', issues: [offer] }) as const; // no fault of the model
+  expect(textAfter(waiting())).toBe('');
+  status.notePicture();
+  expect(textAfter(waiting())).toBe('You see the model’s last good shape.');
 
   status.say('Saved box.gcode.', {
     warnings: ['At a height of 12 mm something begins in the air.'],

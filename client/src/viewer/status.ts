@@ -93,9 +93,11 @@ export class Status {
         // One sees that the problem has gone.
         return { message: '', ...(this.#wasFaulty && { spoken: 'The model is right again.' }) };
       case 'faulty': {
-        const fault = hasFault(state) ? 'The model has a problem. ' : '';
-        const remains = this.#hasPicture ? 'You see its last good shape.' : '';
-        return { message: (fault + remains).trimEnd() };
+        if (!hasFault(state)) {
+          return { message: this.#hasPicture ? 'You see the model’s last good shape.' : '' };
+        }
+        const remains = this.#hasPicture ? ' You see its last good shape.' : '';
+        return { message: `The model has a problem.${remains}` };
       }
       case 'stopped':
         return {
