@@ -18,9 +18,9 @@ export function checksFor(
     dialectCheck(program),
     travel,
   ];
-  // Whoever has yet to set the zero lowers the tool for that.
+  // Whoever has yet to set the zero lowers the tool for that, so its height isn't judged from there.
   const isZeroWrong = travel.state === 'blocked';
-  const inTheWay = isZeroWrong ? undefined : toolInTheWay(mill, program, workOffset);
+  const inTheWay = toolInTheWay(mill, program, isZeroWrong ? undefined : workOffset);
   if (inTheWay !== undefined) {
     checks.push({
       id: 'bit',
@@ -94,13 +94,14 @@ export function emptySpindle(
 export function toolInTheWay(
   { status, facts }: CarveraMill,
   program: Pick<CarveraProgram, 'beginsSideways'>,
-  workOffset: string,
+  workOffset: string | undefined,
 ): string | undefined {
   if (!program.beginsSideways || !status) return undefined;
   const isInUse = facts.workOffset === workOffset;
+  const known = workOffset === undefined ? undefined : facts.offsets.get(workOffset);
   return bitInTheWay({
     now: status.machine.z,
-    zero: isInUse ? status.machine.z - status.work.z : facts.offsets.get(workOffset)?.z,
+    zero: isInUse ? status.machine.z - status.work.z : known?.z,
     top: carveraTravel.z.max,
     stopped: facts.stoppedHeight,
   });

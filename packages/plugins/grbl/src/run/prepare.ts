@@ -27,13 +27,14 @@ export async function prepareJob(
     canHome: controller.isHomingEnabled,
     travel: controller.travel,
   });
-  // Whoever has yet to set the zero lowers the bit for that.
+  // Whoever has yet to set the zero lowers the bit for that, so its height isn't judged from there.
   const isZeroWrong = programChecks.some(({ id, state }) => id === 'travel' && state === 'blocked');
+  const zero = origin && !isZeroWrong ? shifted(controller, origin) : undefined;
   const checks = [
     ...grblChecks(controller),
     ...programChecks,
+    ...bitCheck(controller, program, zero), // before anybody is asked to move the bit above another stock
     ...fittedBitChecks(controller, program),
-    ...(isZeroWrong ? [] : bitCheck(controller, program, origin && shifted(controller, origin))),
     idleCheck(controller),
   ];
   return {

@@ -424,20 +424,26 @@ test('after a bit change, what the checks say finds the height of the program’
 test('after a stop in the cut, a program that begins sideways waits until the bit is raised', async () => {
   const shop = await openReadyWorkshop(); // its bit stands 40 mm above the zero
   await shop.use('motion:offset.select', { workOffset: 'G54' }); // Qiv hears where that is
-  const program = 'G90G21\nG0X60Y20\nZ10\nG1Z-2F3000\nX0F600\nG0Z10\nM30';
+  const program = 'G90G21\nG0X60Y20\nZ10\nG1Z-2F3000\nX0F10\nG0Z10\nM30';
   assert.equal((await shop.load(program)).status, 'accepted');
   await shop.until(({ state }) => state.status === 'held');
   await shop.use(play);
+  await shop.untilRun('running');
   await eventually(() =>
     assert.ok(shop.grbl.machine.x < zero.x + 59 && shop.grbl.machine.z < zero.z),
   );
   assert.equal((await shop.use('controller:run.cancel')).status, 'accepted');
   await shop.untilRun('cancelled');
 
-  const prepared = await shop.prepare(program);
-  assert(prepared.status !== 'refused');
-  const check = prepared.checks.find(({ id }) => id === 'bit');
+  const bitCheckOf = async (text: string) => {
+    const prepared = await shop.prepare(text);
+    assert(prepared.status !== 'refused');
+    return prepared.checks.find(({ id }) => id === 'bit');
+  };
+  const check = await bitCheckOf(program);
   assert.match(check?.detail ?? '', /^The bit is 2 mm below the zero, .*Raise it first\.$/);
+  const farAway = await bitCheckOf('G0X9000'); // whoever then looks for a better zero
+  assert.match(farAway?.detail ?? '', /^The bit is still where the last job was stopped, /);
   assert.equal((await shop.load(program)).status, 'rejected');
   const { remedy } = check!;
   assert(remedy?.type === 'action');
