@@ -191,7 +191,10 @@ function Control({ action, parameters, reason, entry, state }: ControlProps) {
         aria-expanded={fields.length > 0 ? isOpen : undefined}
         onClick={() => {
           if (fields.length > 0) setOpen(!isOpen);
-          else void state.apply(entry, action, parameters);
+          else if (action.id === 'motion.step' && parameters) {
+            // Pressed quickly, two steps at once would together go beyond the end of the axis.
+            void state.step(entry, action, parameters);
+          } else void state.apply(entry, action, parameters);
         }}
       >
         {label}
