@@ -3,9 +3,10 @@ import type { Drawing, Shape3D } from 'replicad';
 import { expect, test } from 'vitest';
 import { loadReplicadLibrary } from './load-library.ts';
 
-const { drawCircle, drawRectangle, measureVolume } = await loadReplicadLibrary(
-  await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
-);
+const { drawCircle, drawProjection, drawRectangle, makeBaseBox, makeCylinder, measureVolume } =
+  await loadReplicadLibrary(
+    await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
+  );
 
 const areaOf = (drawing: Drawing) =>
   measureVolume((drawing.sketchOnPlane() as { extrude(height: number): Shape3D }).extrude(1));
@@ -26,6 +27,7 @@ test.for<[string, Drawing, number, number]>([
   ['holes that touch the edge', plate.cut(hole(-35)).cut(hole(35)), 4000 - 2 * round, 3],
   ['rings', plate.cut(ring(-20).fuse(ring(20))), 4000 - 6 * round, 5],
   ['a plate within its holes', drilled.intersect(drawRectangle(60, 60)), 3000 - 2 * round, 3],
+  ['no hole on the plate', drilled.intersect(hole(100).fuse(hole(200))), 0, 0],
   ['tabs on a plate', notch(-20).fuse(notch(20)).fuse(plate), 4000 + 100, 1],
 ])('drawings of several parts or holes are combined: %s', ([, drawing, area, outlines]) => {
   expect(areaOf(drawing)).toBeCloseTo(area, 3);
@@ -36,4 +38,15 @@ test('an offset keeps all plates and holes', () => {
   const sheet = drilled.fuse(other).offset(0.1);
   expect(sheet.toSVGPaths().flat()).toHaveLength(4);
   expect(sheet.boundingBox.width).toBeCloseTo(80.2);
+});
+
+test('views of a part keep their holes and lines when they are put on one sheet', () => {
+  const part = makeBaseBox(40, 20, 5).cut(makeCylinder(2, 20));
+  const outlineCount = (drawing: Drawing) => drawing.toSVGPaths().flat().length;
+  const views = (['front', 'top', 'left'] as const).map((side, index) =>
+    drawProjection(part, side).visible.translate(index * 60, 0),
+  );
+  const sheet = views.reduce((all, view) => all.fuse(view));
+  expect(views.map(outlineCount)).toEqual([3, 2, 3]);
+  expect(outlineCount(sheet)).toBe(8);
 });

@@ -7,6 +7,19 @@ type Part = Blueprint | CompoundBlueprint;
 
 const areApart = (one: Part, other: Part) => one.boundingBox.isOut(other.boundingBox);
 
+type Bounds = Part['boundingBox']['bounds'];
+
+const isWithin = ([start, end]: Bounds, [otherStart, otherEnd]: Bounds) =>
+  start[0] > otherStart[0] &&
+  start[1] > otherStart[1] &&
+  end[0] < otherEnd[0] &&
+  end[1] < otherEnd[1];
+
+function covers([outer, ...holes]: readonly Blueprint[], outline: Blueprint): boolean {
+  const { firstPoint } = outline;
+  return outer!.isInside(firstPoint) && !holes.some((hole) => hole.isInside(firstPoint));
+}
+
 /**
  * Combines drawings of several parts or holes one by one, as far as the library is right. By itself it draws a plate
  * once for each of several notches, forgets all holes but one, and loses a plate with a hole when something beside it
@@ -23,9 +36,27 @@ export function combinePartByPart(library: ReplicadLibrary): void {
   const outlinesIn = (part: Part): readonly Blueprint[] =>
     part instanceof Blueprint ? [part] : part.blueprints;
 
+  /**
+   * Projections of solids have open lines, and the outlines of holes as parts of their own. The library's own functions
+   * keep these, where joining areas would swallow them.
+   */
+  function isProjection(shape: Shape2D): boolean {
+    const parts = partsOf(shape).map((part) => ({
+      outlines: outlinesIn(part),
+      box: part.boundingBox.bounds,
+    }));
+    return parts.some(({ outlines, box }) => {
+      if (!outlines.every((outline) => outline.isClosed())) return true;
+      return parts.some(
+        (other) => isWithin(box, other.box) && covers(other.outlines, outlines[0]!),
+      );
+    });
+  }
+
+  /** Where several parts leave nothing, that can still be extruded, as when no hole of a pattern lies on a plate. */
   function together(shapes: readonly Shape2D[]): Shape2D {
     const parts = shapes.flatMap(partsOf);
-    return parts.length > 1 ? new Blueprints(parts) : (parts[0] ?? null);
+    return parts.length === 1 ? parts[0]! : new Blueprints(parts);
   }
 
   /** Joins a part with those that it meets. */
@@ -41,7 +72,8 @@ export function combinePartByPart(library: ReplicadLibrary): void {
   }
 
   function fuse(one: Shape2D, other: Shape2D): Shape2D {
-    if (!(one instanceof Blueprints || other instanceof Blueprints)) return fuse2D(one, other);
+    const areSingle = !(one instanceof Blueprints || other instanceof Blueprints);
+    if (areSingle || isProjection(one) || isProjection(other)) return fuse2D(one, other);
     const [added, parts] = other instanceof Blueprints ? [one, other] : [other, one];
     return new Blueprints(partsOf(added).reduce(addPart, partsOf(parts)));
   }
@@ -65,6 +97,7 @@ export function combinePartByPart(library: ReplicadLibrary): void {
   }
 
   function cut(shape: Shape2D, tool: Shape2D): Shape2D {
+    if (isProjection(tool)) return cut2D(shape, tool);
     if (tool instanceof Blueprints) return tool.blueprints.reduce(cut, shape);
     if (!tool || shape instanceof Blueprint) return cut2D(shape, tool);
     const [outer, ...holes] = outlinesIn(tool);
