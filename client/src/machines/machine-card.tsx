@@ -166,8 +166,12 @@ function Activity({
   const shown = useRef<HTMLDivElement>(null);
   const promptId = runId === undefined ? awaiting?.promptId : undefined;
   useEffect(() => {
+    if (promptId === undefined) return;
+    // The buttons of another machine that somebody drives meanwhile must stay under their hand.
+    const inUse = document.activeElement?.closest('.machine');
+    if (inUse && !inUse.contains(shown.current)) return;
     // Whoever has just pressed "Change the bit" further down would see nothing of it.
-    if (promptId !== undefined) shown.current?.scrollIntoView({ block: 'nearest' });
+    shown.current?.scrollIntoView({ block: 'nearest' });
   }, [promptId]);
   const respond = entry.descriptor.capabilities.actions.find(
     ({ id, componentId }) =>
