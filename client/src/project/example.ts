@@ -31,9 +31,10 @@ export async function addExample(
 ): Promise<void> {
   const files = await project.files;
   if (await files.exists(name)) return;
+  const record = parameterEntryPath(name);
   if (values) {
     await files.mkdir(parameterRecordsFolder, { recursive: true });
-    await files.writeFile(parameterEntryPath(name), serializeParameterRecord(values));
-  }
+    await files.writeFile(record, serializeParameterRecord(values));
+  } else if (await files.exists(record)) await files.unlink(record); // it is left of a file that was deleted
   await files.writeFile(name, await readExample(name));
 }

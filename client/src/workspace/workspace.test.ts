@@ -252,7 +252,15 @@ test('an example brings its text and the values chosen for it to a project that 
   await app.click('#files .main'); // "Start with this example"
   await app.until(`${front} === 'View of bracket.jscad.ts,bracket.jscad.ts'`);
   expect(await app.inPage(tabs)).toContain('notes.md');
-  await app.until(`document.querySelector('.foot')?.textContent.includes('60 × 45 × 45 mm')`);
+  const shows = (size: string) =>
+    app.until(`${front}.endsWith('bracket.jscad.ts') &&
+      document.querySelector('.foot')?.textContent.includes('${size}')`);
+  await shows('60 × 45 × 45 mm');
+
+  rmSync(join(home, 'bracket.jscad.ts')); // its values stay
+  await app.press('[role=menu]', 'Close this project');
+  await app.click('#files .main');
+  await shows('60 × 57 × 57 mm');
 });
 
 /** Opens a file as a double click does, so that its tab stays when another one is opened. */
