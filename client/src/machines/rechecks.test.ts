@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { recheckWaitingJobs } from './rechecks.ts';
 
 test('a job that waits for something is looked at again whenever its machine rests and has changed, and else left alone', async () => {
-  const machineWith = (filament: string, { status = 'ready', humidity = 1 } = {}) => {
+  const machineWith = (filament: string, { status = 'ready', humidity = 1, x = 0 } = {}) => {
     const slots = [{ slot: 'a1', state: 'loaded', material: { materialType: filament } }];
     const units = [{ unitId: 'a', humidityIndex: humidity }];
     const snapshot = {
@@ -15,7 +15,10 @@ test('a job that waits for something is looked at again whenever its machine res
       alerts: [],
       availability: [],
       activities: [],
-      components: [{ value: { kind: 'material-system', slots, units } }],
+      components: [
+        { value: { kind: 'material-system', slots, units } },
+        { value: { kind: 'motion', position: { work: { x } } } },
+      ],
     };
     return [{ machineId: 'printer', snapshot } as unknown as MachineDirectoryEntry];
   };
@@ -48,6 +51,7 @@ test('a job that waits for something is looked at again whenever its machine res
   expect(await looksAfter(() => (jobs.value = [jobWith('blocked')])), 'nothing has changed').toBe(
     0,
   );
+  expect(await looksAfter(() => (machines.value = machineWith('PETG', { x: 1 })))).toBe(1);
   expect(await looksAfter(() => (jobs.value = [jobWith('passed')]))).toBe(0);
   expect(await looksAfter(() => (machines.value = machineWith('ABS')))).toBe(0);
 
@@ -59,6 +63,7 @@ test('a job that waits for something is looked at again whenever its machine res
   ] as const) {
     jobs.value = [{ ...jobWith('attention', Date.now(), remedy), jobId: `told ${expected}` }];
     machines.value = machineWith('PLA');
+    expect(await looksAfter(() => (machines.value = machineWith('PLA', { x: 1 })))).toBe(0);
     expect(await looksAfter(() => (machines.value = machineWith('PETG')))).toBe(expected);
   }
 

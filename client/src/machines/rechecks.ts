@@ -20,7 +20,7 @@ export function recheckWaitingJobs(
   machines: ReadonlySignal<readonly MachineDirectoryEntry[] | undefined>,
 ): Unsubscribe {
   /** How the machine was when a job was looked at last, by the job's id. */
-  const looked = new Map<string, string>();
+  const looked = new Map<string, Condition>();
   /** Long programs take their time. What changes meanwhile is looked at afterwards. */
   const looking = signal<ReadonlySet<string>>(new Set());
   const look = async (job: MachineJob): Promise<void> => {
@@ -35,7 +35,7 @@ export function recheckWaitingJobs(
       const now = conditionOf(entry);
       for (const job of waiting) {
         const before = looked.get(job.jobId);
-        if (before === now || looking.value.has(job.jobId)) continue;
+        if ((before && !hasChanged(job, before, now)) || looking.value.has(job.jobId)) continue;
         looked.set(job.jobId, now);
         const isNew = Date.now() - Date.parse(job.updatedAt) < JUST_LOOKED_MILLISECONDS;
         if (before !== undefined || !isNew) untracked(() => void look(job));
@@ -59,10 +59,26 @@ const isAtRest = (entry: MachineDirectoryEntry) =>
     ({ state }) => state === 'in-progress' || state === 'needs-person', // a bit change isn't over yet
   );
 
-/** What checks may depend on. Temperatures and the like change all the time. */
-function conditionOf({ snapshot }: MachineDirectoryEntry): string {
-  const { checks, alerts, availability, components } = snapshot;
-  return JSON.stringify([
+/** What checks may depend on. */
+interface Condition {
+  readonly setup: string;
+  readonly place: string;
+}
+
+/**
+ * Where a machine stands can keep a program from starting, but clears no warning. Whoever moves it before they press "Send"
+ * would otherwise be told that the program was just checked again.
+ */
+const hasChanged = ({ checks }: MachineJob, before: Condition, now: Condition) =>
+  before.setup !== now.setup ||
+  (before.place !== now.place && checks.some(({ state }) => state === 'blocked'));
+
+/** Temperatures and the like are left out, since they change all the time. */
+function conditionOf({ snapshot }: MachineDirectoryEntry): Condition {
+  const { checks, alerts, availability, activities, components } = snapshot;
+  const place = components.map(({ value }) => value.kind === 'motion' && value.position.work);
+  const setup = [
+    activities.map(({ activityId }) => activityId), // probing may find the same height again
     checks.map(({ id, state }) => [id, state]),
     alerts.map(({ code }) => code),
     availability.map(({ id, state }) => [id, state]),
@@ -78,12 +94,13 @@ function conditionOf({ snapshot }: MachineDirectoryEntry): string {
             ]),
           ];
         case 'motion':
-          return [value.trust, value.workOffset, value.position.work];
+          return [value.trust, value.workOffset];
         case 'tools':
           return [value.current ?? null];
         default:
           return undefined;
       }
     }),
-  ]);
+  ];
+  return { setup: JSON.stringify(setup), place: JSON.stringify(place) };
 }
