@@ -3,7 +3,7 @@
 
 import { constants, copyFile, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { after, createSerialQueue } from '@zorlen/core';
+import { after, createSerialQueue, pause } from '@zorlen/core';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { FilesBusyError } from '../contract/errors.ts';
 import { blobOid } from '../objects/blob-ids.ts';
@@ -34,6 +34,10 @@ import {
 /** An index that couldn't be written is tried again after this long, and then after twice as long each time. */
 const firstRetryWait = 500; // milliseconds
 const longestRetryWait = 60_000; // milliseconds
+
+/** Some programs run "git status" whenever files change, as in a switch of branches, and it locks the index meanwhile. */
+const longestLockWait = 3000; // milliseconds, more than it takes with 100,000 files
+const lockLookEvery = 20; // milliseconds
 
 export interface BranchMove {
   readonly branchRef: string;
@@ -228,10 +232,14 @@ async function holdForMove(
   };
 }
 
-/** Keeps everybody else from writing the index where no new one could be worked out. Nothing while somebody does. */
+/** Keeps everybody else from writing the index where no new one could be worked out. Nothing where somebody goes on writing it. */
 async function holdAsItIs({ admin }: Checkout): Promise<HeldIndex | undefined> {
-  const release = await takeIndexLock(join(admin, 'index'));
-  return release && { replace: async () => undefined, release };
+  for (let waited = 0; waited < longestLockWait; waited += lockLookEvery) {
+    const release = await takeIndexLock(join(admin, 'index'));
+    if (release) return { replace: async () => undefined, release };
+    await pause(lockLookEvery);
+  }
+  return undefined;
 }
 
 function atWork(): FilesBusyError {

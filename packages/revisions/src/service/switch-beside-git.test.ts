@@ -75,7 +75,10 @@ test.each(Object.keys(hands).flatMap((name) => moments.map((moment) => [name, mo
   },
 );
 
-test('a Git that is still putting files back takes no other branch along', async () => {
+test.each([
+  ['ends while the switch waits for it', true],
+  ['takes longer than that', false],
+])('a Git that puts files back and %s takes no other branch along', async (_how, isSoon) => {
   const { folder, git, linesOf } = createBranches();
   const project = await openWorkedProject(folder);
   const inGit = (name: string) => join(folder, '.git', name);
@@ -88,9 +91,13 @@ test('a Git that is still putting files back takes no other branch along', async
     const args = [...settings.flatMap((one) => ['-c', one]), 'reset', '--quiet', '--hard'];
     const reset = spawn('git', args, { cwd: folder, env: personsEnvironment, stdio: 'ignore' });
     await expect.poll(() => existsSync(inGit('begun'))).toBe(true);
-    await setHead(...input).finally(async () => {
-      writeFileSync(inGit('go'), '');
-      await once(reset, 'close');
+    const end = once(reset, 'close');
+    const letGo = () => writeFileSync(inGit('go'), '');
+    const moving = setHead(...input);
+    if (isSoon) letGo();
+    await moving.finally(async () => {
+      letGo();
+      await end;
     });
   });
 
