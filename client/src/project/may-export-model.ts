@@ -1,9 +1,14 @@
 import { drawsCircuit, runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
 
-// Texts in quotes are found and kept, since a "//" in them begins no comment. They may hold megabytes of data, for which
-// V8 has no room if it takes them letter by letter.
-const commentOrText =
-  /("(?:\\.|[^"\\\n]+)*"?|'(?:\\.|[^'\\\n]+)*'?|`(?:\\[^]|[^`\\]+)*`?)|(?<!\\)\/\*[^]*?(?:\*\/|$)|\/\/.*/g;
+const commentOrText = /(?<!\\)\/\*|\/\/|["'`]/g;
+/** What ends a comment or a text that begins so, or is skipped in it. */
+const ends: Readonly<Record<string, RegExp>> = {
+  '/*': /\*\//g,
+  '//': /(?=[\n\r\u2028\u2029])/g,
+  '"': /\\[^]|"|(?=\n)/g,
+  "'": /\\[^]|'|(?=\n)/g,
+  '`': /\\[^]|`/g,
+};
 /** A record as the default only helps. In `module.exports`, it may name the function, or take it over from another one. */
 const modelExport =
   /\bmain\b|\bdefault\b(?!\s*[:{])|\bmodule\.exports\s*=\s*(?:[^\s{]|\{[^()=;]*(?:\.\.\.|\bdefault\s*:))|\bexport\s*[*=]/;
@@ -19,5 +24,36 @@ export function mayExportModel(script: string, path = ''): boolean {
     const code = script.replaceAll(pythonComment, '');
     return /\bmain\b|^result\s*=/m.test(code) || runsAsModel(script);
   }
-  return modelExport.test(script.replaceAll(commentOrText, '$1'));
+  return modelExport.test(withoutComments(script));
+}
+
+/**
+ * Texts in quotes are kept, since a "//" in them begins no comment. They may hold megabytes of data, so each is searched for
+ * its end: an expression for a whole text runs out of stack once V8 has too many in memory to optimize further ones.
+ */
+function withoutComments(script: string): string {
+  let code = '';
+  let begin = 0;
+  for (;;) {
+    const found = findFrom(commentOrText, script, begin);
+    if (!found) return code + script.slice(begin);
+    const [mark] = found;
+    const end = endOf(mark, script, found.index + mark.length);
+    code += script.slice(begin, mark.startsWith('/') ? found.index : end);
+    begin = end;
+  }
+}
+
+function endOf(mark: string, script: string, from: number): number {
+  for (let end = from; ;) {
+    const found = findFrom(ends[mark]!, script, end);
+    if (!found) return script.length;
+    end = found.index + found[0].length;
+    if (!found[0].startsWith('\\')) return end; // what a backslash escapes ends nothing
+  }
+}
+
+function findFrom(expression: RegExp, text: string, from: number): RegExpExecArray | null {
+  expression.lastIndex = from;
+  return expression.exec(text);
 }
