@@ -13,6 +13,7 @@ import type { Recordable, Recording } from '../saving/recording.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Adoption } from './adoption.ts';
 import { isStill, type AgentSteps, type PersonsEdits, type SeenSteps } from './agent-steps.ts';
+import type { BranchPlaces } from './branch-places.ts';
 import { createHandles } from './handles.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
@@ -49,6 +50,7 @@ export interface CheckoutEffectsOptions {
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
   readonly withFence: Fences;
+  readonly branchPlaces: Pick<BranchPlaces, 'inOrder'>;
   readonly treeWrites: Pick<TreeWrites, 'operationAt' | 'repair'>;
   readonly replacements: Pick<Replacements, 'mark'>;
   readonly writerOf: (
@@ -302,8 +304,10 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         return place.branch !== branch || (cut !== undefined && cut.headMark !== headMark);
       };
       if (await isElsewhere()) return { status: 'conflicted' };
-      const { status } = await port
-        .updateRef({ name: branch, expectedHead, head: revisionId })
+      const update = { name: branch, expectedHead, head: revisionId };
+      // Another device's change may just have moved the branch without these files, and is taken back first.
+      const { status } = await options.branchPlaces
+        .inOrder(branch, () => port.updateRef(update))
         .catch(async (error: unknown) => {
           // While the folder is being taken elsewhere, Git moves no branch.
           if (await isElsewhere()) return { status: 'conflicted' } as const;

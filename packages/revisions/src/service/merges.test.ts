@@ -1,7 +1,8 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { eventually } from '@zorlen/core/testing';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { MergePreview } from '../channel/requests.ts';
 import type { ConflictRead } from '../contract/history.ts';
 import { gitIn, projectFolder, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -344,4 +345,30 @@ test('a restore holds what was restored, and nothing that was written right afte
   await project.save();
   expect(git('show', 'HEAD:b.scad')).toBe('mine');
   await expect.poll(() => project.revisions.status.restore.canUndoRestore).toBe(false);
+});
+
+test('where Git comes to a branch just as another device’s change does, no save takes that out', async () => {
+  const project = await openWorkedProject(undefined, { 'a.scad': '1\n' });
+  const { revisions, git, write, read } = project;
+  const { port } = revisions;
+  git('branch', 'side');
+  const changeElsewhere = await connectBackup(project);
+  const { updateRef } = port;
+  let saving: Promise<unknown> | undefined;
+  vi.spyOn(port, 'updateRef').mockImplementation(async (update) => {
+    if (update.name !== 'side' || saving) return updateRef(update);
+    git('switch', '--quiet', 'side');
+    const outcome = await updateRef(update);
+    write('b.scad', 'mine\n');
+    saving = project.save();
+    await Promise.race([saving, wait(1000)]); // one that doesn't wait for the change to be taken back is done by then
+    return outcome;
+  });
+
+  changeElsewhere('side', 'new.scad', 'other device\n');
+  await expect.poll(() => saving).toBeDefined();
+  await saving;
+  await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+  expect([read('new.scad'), read('b.scad')]).toEqual(['other device\n', 'mine\n']);
+  expect(git('log', '--diff-filter=D', '--format=%s', 'side')).toBe('');
 });
