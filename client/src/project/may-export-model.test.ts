@@ -15,8 +15,12 @@ test.each([
   ['export default { wall: 2 };', false],
   ['export function sizeOf(screw) { switch (screw) { default: return 3; } }', false],
   ['// 2 mm by default\nexport const wall = 2; /* not the\nmain one */', false],
+  ["export const screw = { name: 'the main screw', length: 12 };", false],
+  ["exports['main'] = () => cuboid();", true],
+  ["const plain = text.replace(/'/g, ''); export { plate as default }; const name = 'a';", true],
   ['def main():\n    return Box(1, 2, 3)', true, 'plate.py'],
   ['"""Sizes of the\nmain plate"""\nwall = dict(default=2)  # of main', false, 'sizes.py'],
+  ['screw = dict(name="main screw", length=12)', false, 'sizes.py'],
 ])('%s may be a model: %s', (script, isModel, path = '') => {
   expect(mayExportModel(script, path)).toBe(isModel);
 });

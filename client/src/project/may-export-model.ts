@@ -12,7 +12,8 @@ const ends: Readonly<Record<string, RegExp>> = {
 /** A record as the default only helps. In `module.exports`, it may name the function, or take it over from another one. */
 const modelExport =
   /\bmain\b|\bdefault\b(?!\s*[:{])|\bmodule\.exports\s*=\s*(?:[^\s{]|\{[^()=;]*(?:\.\.\.|\bdefault\s*:))|\bexport\s*[*=]/;
-const pythonComment = /("""|''')[^]*?\1|#.*/g;
+/** Short texts are left out, too, since Python never exports by them. */
+const pythonComment = /("""|''')[^]*?\1|"[^"\n]{0,200}"|'[^'\n]{0,200}'|#.*/g;
 
 /**
  * Tells scripts that only help models from those that may be one: these export their function by the name "main" or
@@ -24,14 +25,14 @@ export function mayExportModel(script: string, path = ''): boolean {
     const code = script.replaceAll(pythonComment, '');
     return /\bmain\b|^result\s*=/m.test(code) || runsAsModel(script);
   }
-  return modelExport.test(withoutComments(script));
+  return modelExport.test(withoutRemarks(script));
 }
 
 /**
- * Texts in quotes are kept, since a "//" in them begins no comment. They may hold megabytes of data, so each is searched for
- * its end: an expression for a whole text runs out of stack once V8 has too many in memory to optimize further ones.
+ * Leaves out comments, and texts for people. Texts in quotes may hold megabytes of data, so each is searched for its end: an
+ * expression for a whole text runs out of stack once V8 has too many in memory to optimize further ones.
  */
-function withoutComments(script: string): string {
+function withoutRemarks(script: string): string {
   let code = '';
   let begin = 0;
   for (;;) {
@@ -39,9 +40,18 @@ function withoutComments(script: string): string {
     if (!found) return code + script.slice(begin);
     const [mark] = found;
     const end = endOf(mark, script, found.index + mark.length);
-    code += script.slice(begin, mark.startsWith('/') ? found.index : end);
+    const isRemark = mark.startsWith('/') || isForPeople(script.slice(found.index, end));
+    code += script.slice(begin, isRemark ? found.index : end);
     begin = end;
   }
+}
+
+/**
+ * Such as 'the main plate'. A single word may name an export, as in `exports['main']`, and what looks like code may be some:
+ * the quote in `/'/` begins no text.
+ */
+function isForPeople(text: string): boolean {
+  return text.includes(' ') && !/[=;(){}]/.test(text);
 }
 
 function endOf(mark: string, script: string, from: number): number {
