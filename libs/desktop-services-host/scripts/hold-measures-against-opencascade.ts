@@ -266,8 +266,18 @@ function claimsOf({ size }: Pair, measured: Measures, format: 'glb' | 'step') {
 }
 
 const [first = 1, count = 100] = process.argv.slice(2, 4).map(Number);
-const chosen = process.argv.slice(4); // such as "kcl"; all without a name
+const chosen = process.argv.slice(4); // such as "kcl" or "jscad.js"; all without a name
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'hold-measures-')));
+process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
+const pairs = Array.from({ length: count }, (_, index) => createPair(first + index));
+// Nothing is answered meanwhile, so a kernel host that ran already would be given up.
+const measures = JSON.parse(
+  execFileSync(judge(), [join(import.meta.dirname, 'measure-solids.py')], {
+    input: JSON.stringify(pairs),
+    encoding: 'utf8',
+    maxBuffer: 1e9,
+  }),
+) as Measures[];
 const root = join(folder, 'project');
 mkdirSync(root);
 const authority = new InternalAuthority({ directory: join(folder, 'authority') });
@@ -281,20 +291,11 @@ const runner = createNativeMetrovaRunner({
 });
 const counts = { decided: 0, undecided: 0, wrong: 0 };
 try {
-  const pairs = Array.from({ length: count }, (_, index) => createPair(first + index));
-  const measures = JSON.parse(
-    execFileSync(judge(), [join(import.meta.dirname, 'measure-solids.py')], {
-      input: JSON.stringify(pairs),
-      encoding: 'utf8',
-      maxBuffer: 1e9,
-    }),
-  ) as Measures[];
   for (const [index, pair] of pairs.entries()) await tryPair(first + index, pair, measures[index]!);
 } finally {
   await runner.close();
   await host.close();
   await authority.close();
-  rmSync(folder, { recursive: true, force: true });
 }
 console.log(`${counts.wrong} wrong, ${counts.decided} right and ${counts.undecided} undecided.`);
 process.exitCode = counts.wrong > 0 ? 1 : 0;
@@ -311,7 +312,8 @@ function judge(): string {
 async function tryPair(seed: number, pair: Pair, measured: Measures): Promise<void> {
   const written = new Map<string, { title: string; claims: [string, string][] }>();
   for (const { extension, isExact, write } of languages) {
-    if (chosen.length > 0 && !chosen.includes(extension.split('.')[0]!)) continue;
+    const names = [extension, extension.split('.')[0]!];
+    if (chosen.length > 0 && !names.some((name) => chosen.includes(name))) continue;
     const [one, other] = pair.solids.map((solid, at) => {
       const file = `pair${seed}-${at}.${extension}`;
       writeFileSync(join(root, file), write(solid));
