@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { eventually } from '@zorlen/core/testing';
 import type { Answer, Rule } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import { openAgent } from './fixtures/open-agent.ts';
@@ -98,6 +99,52 @@ test.each([
   await agent.say('run', 'Work until it is done');
   expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
   expect(agent.rows().some(({ type }) => type === 'safeguard.recorded')).toBe(false);
+});
+
+test('of a model that writes its calls as text the person is told, and another one goes on', async () => {
+  const call = { name: 'create_file', input: { targetFile: 'a.scad', content: 'cube(5);' } };
+  let canUseTools = false;
+  const agent = await openAgent({
+    rules: [
+      ({ messages }) => {
+        if (!canUseTools) return { text: JSON.stringify(call) };
+        return messages.at(-1)!.role === 'tool' ? { text: 'Done.' } : { calls: [call] };
+      },
+    ],
+  });
+  await agent.say('run', 'Make a cube');
+  expect(await agent.ended('run')).toMatchObject({
+    state: 'failed',
+    detail: { message: expect.stringMatching(/such as create_file as text.*Choose a model/) },
+  });
+  expect(agent.server.requests).toHaveLength(2);
+
+  canUseTools = true;
+  await agent.send('resume', { runId: 'run' });
+  await eventually(async () => expect((await agent.ended('run')).state).toBe('completed'));
+  expect(agent.server.requests).toHaveLength(4);
+});
+
+test.each([
+  { name: 'edit_file', reminders: 12, state: 'completed' },
+  { name: 'read_file', reminders: 5, state: 'failed' }, // it would go on for hours, and cost money
+])('a model that makes every second call has $state by $name', async ({ name, ...expected }) => {
+  const input = { targetFile: 'a', oldString: 'b', newString: 'c' };
+  const written = { text: `<function=${name}>${JSON.stringify(input)}</function>` };
+  const agent = await openAgent({
+    rules: [
+      ({ messages }) => {
+        const answers = messages.filter(({ role }) => role === 'assistant').length;
+        if (answers === 24) return { text: 'Done.' };
+        return answers % 2 === 0 ? written : { calls: [{ name, input }] };
+      },
+    ],
+    tools: { invoke: async () => ({ content: { text: randomUUID() }, isError: false }) },
+  });
+  await agent.say('run', 'Work');
+  const { state } = await agent.ended('run');
+  const reminders = agent.rows().filter((row) => row.type === 'safeguard.recorded' && row.message);
+  expect({ state, reminders: reminders.length }).toEqual(expected);
 });
 
 test('a file that is read again unchanged is told by its first read', async () => {

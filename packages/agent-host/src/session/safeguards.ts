@@ -1,10 +1,11 @@
 // Watches whether the agent gets anywhere. One that runs in circles is told so, and stopped when it goes on.
 
 import type { AgentMessage } from '@earendil-works/pi-agent-core';
-import type { ToolCall, ToolResultMessage } from '@earendil-works/pi-ai';
+import type { AssistantMessage, ToolCall, ToolResultMessage } from '@earendil-works/pi-ai';
 import { agentToolNamed, isMachineTool, toolNames, type ToolEffect } from '@zorlen/chat/contract';
 import { sha256Hex } from '@zorlen/core';
 import { resultDetailsOf } from '../messages/conversion.ts';
+import type { SessionTool } from './loop-tools.ts';
 import {
   callSignatureOf,
   emptyResult,
@@ -20,10 +21,19 @@ import {
   repeatedCallText,
   stoppedInVainText,
   stoppedText,
+  stoppedWritingCallsText,
+  writtenCallText,
 } from './texts/safeguards.ts';
+import { writtenCallIn } from './written-calls.ts';
 
 export type SafeguardDecision =
-  | { readonly action: 'terminate'; readonly signature: string; readonly reason: string }
+  | {
+      readonly action: 'terminate';
+      readonly signature: string;
+      readonly reason: string;
+      /** For the model that goes on when the person resumes the turn. */
+      readonly reminder?: string;
+    }
   | { readonly action: 'nudge'; readonly signature: string; readonly reminder: string };
 
 const SAME_RESULTS = 4; // of one call, while nothing was changed
@@ -32,6 +42,8 @@ const FAILURES = 5; // of one file, or of the tests
 const ANSWERS_AFTER_NUDGE = 3; // that make the call again all the same
 const ANSWERS_IN_VAIN = 40; // whatever they call. After twice as many the turn ends
 const COMMANDS_FOR_ONE = 4; // answers with commands, which may change files unseen, count as one in vain
+const WRITTEN_CALLS = 2; // answers in a row that write a call as text
+const WRITTEN_CALLS_IN_VAIN = 5; // such answers while nothing was changed, whatever was called between them
 
 const noneUnhelpful = { answers: 0, inVain: 0 };
 
@@ -49,6 +61,7 @@ interface AnsweredCall {
 export class Safeguards {
   /** Tells the nudges of a chat apart. */
   readonly #attempt: string;
+  readonly #tools: readonly SessionTool[];
   /** The last result of each call by its signature, and how often it came. */
   readonly #repeats = new Map<string, { readonly result: string; readonly count: number }>();
   readonly #changes = new Set<string>();
@@ -60,10 +73,13 @@ export class Safeguards {
   #failedTests = 0;
   /** The answers since something has helped, and how much of them counts as in vain. */
   #unhelpful = noneUnhelpful;
+  /** The answers that wrote a call as text: those in a row, and those since the last change. */
+  readonly #written = { inARow: 0, inVain: 0 };
   #nudges = 0;
 
-  constructor(attempt: string) {
+  constructor(attempt: string, tools: readonly SessionTool[]) {
     this.#attempt = attempt;
+    this.#tools = tools;
   }
 
   /** Looks at an answer whose calls have their results. It is the last one of the messages. */
@@ -71,8 +87,10 @@ export class Safeguards {
     messages: readonly AgentMessage[],
     results: readonly ToolResultMessage[],
   ): SafeguardDecision | undefined {
-    const answer = messages.findLast(({ role }) => role === 'assistant');
-    const calls = answer?.role === 'assistant' ? answer.content : [];
+    const answer = messages.findLast((message) => message.role === 'assistant');
+    const calls = answer?.content ?? [];
+    if (answer && results.length === 0) return this.#lookForWrittenCall(answer);
+    this.#written.inARow = 0;
     const answered = results.flatMap((result) => {
       const call = calls.find(
         (block) => block.type === 'toolCall' && block.id === result.toolCallId,
@@ -88,6 +106,19 @@ export class Safeguards {
   /** The person has said something, which may well need a look at everything again. */
   hearPerson(): void {
     this.#unhelpful = noneUnhelpful;
+  }
+
+  #lookForWrittenCall({ content, stopReason }: AssistantMessage): SafeguardDecision | undefined {
+    const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
+    // An answer that broke off may have been about to make its calls.
+    const toolName = stopReason === 'stop' ? writtenCallIn(text, this.#tools) : undefined;
+    const written = this.#written;
+    written.inARow = toolName === undefined ? 0 : written.inARow + 1;
+    if (toolName === undefined) return undefined;
+    written.inVain += 1;
+    const nudge = this.#nudge('written-call', writtenCallText(toolName));
+    if (written.inARow < WRITTEN_CALLS && written.inVain < WRITTEN_CALLS_IN_VAIN) return nudge;
+    return { ...nudge, action: 'terminate', reason: stoppedWritingCallsText(toolName) };
   }
 
   /** Counts the answers that lead nowhere although each makes another call. */
@@ -145,6 +176,7 @@ export class Safeguards {
       this.#repeats.clear();
       this.#told.clear();
     }
+    if (changingEffects.includes(effect) && !isError) this.#written.inVain = 0;
 
     this.#emptySearches = emptyResult(name, value) ? this.#emptySearches + 1 : 0;
     const tests = verification({ toolName: name, args, value, isError });
@@ -196,10 +228,10 @@ export class Safeguards {
     return undefined;
   }
 
-  #nudge(signature: string, reminder: string): SafeguardDecision {
+  #nudge(signature: string, reminder: string) {
     this.#nudges += 1;
     return {
-      action: 'nudge',
+      action: 'nudge' as const,
       signature: `${signature}:${this.#attempt}:${this.#nudges}`,
       reminder,
     };

@@ -206,7 +206,7 @@ export class AgentSession {
       projectHistory: () => this.#projection.read(),
       settleDiscardedToolCalls: () => this.#early.settlePrestartedTools(),
     });
-    this.#safeguards = new Safeguards(`${turn.key.runId}.${turn.key.attempt}`);
+    this.#safeguards = new Safeguards(`${turn.key.runId}.${turn.key.attempt}`, this.#offered);
   }
 
   /** Settles once everything that the turn did stands in the chat. */
@@ -373,14 +373,13 @@ export class AgentSession {
     if (this.#signal.aborted) return { action: 'end' };
     const decision = this.#safeguards.observe(context.messages, toolResults);
     if (!decision) return undefined;
-    const { signature: safeguardId } = decision;
-    if (decision.action === 'nudge') {
-      const { reminder: reason } = decision;
-      const message = safeguardMessage(safeguardId, reason, Date.now());
-      const body = { safeguardId, action: 'nudge', reason, message } as const;
+    const { signature: safeguardId, reminder } = decision;
+    if (reminder !== undefined) {
+      const message = safeguardMessage(safeguardId, reminder, Date.now());
+      const body = { safeguardId, action: 'nudge', reason: reminder, message } as const;
       this.#record.append({ type: 'safeguard.recorded', ...body });
-      return undefined;
     }
+    if (decision.action === 'nudge') return { action: 'continue' };
     const { reason } = decision;
     this.#record.append({ type: 'safeguard.recorded', safeguardId, action: 'terminate', reason });
     this.#circling = reason;

@@ -33,6 +33,16 @@ export function stoppedText(toolName: string): string {
   return `The agent kept repeating the same call (${toolName}) without getting further, so Qiv stopped it. Tell it how to go on.`;
 }
 
+/** Tells a model whose calls come as text. People also ask it how such a call looks. */
+export function writtenCallText(toolName: string): string {
+  return `You wrote a call of ${toolName} as text, so nothing was done by it. If the person wants it done and it isn't yet, make the call itself. If it was an example, say so in one sentence.`;
+}
+
+/** Tells the person why the run has ended. */
+export function stoppedWritingCallsText(toolName: string): string {
+  return `The model writes calls such as ${toolName} as text in place of making them, so nothing comes of them. Choose a model that is made for using tools.`;
+}
+
 export function safeguardMessage(anchorId: string, text: string, timestamp: number): UserMessage {
   return {
     id: `qiv:safeguard:${anchorId}`,
