@@ -47,7 +47,7 @@ test(
     await app.until(`document.body.textContent.includes('View of plate.scad')`);
     await untilInChat(app, 'true');
     await fill(app, 'Kind', 'other');
-    await fill(app, 'Address', `${listing.url}/v1`);
+    await fill(app, 'Address', `${new URL(listing.url).host}/v1`); // as people write it
     await fill(app, 'Key', 'wrong');
     await app.press('.setup', 'Show its models');
     await app.until(`document.querySelector('.setup').innerText.includes('refuses this key')`);

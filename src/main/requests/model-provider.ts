@@ -49,7 +49,9 @@ export function answerModelProviderRequests({
 }: ModelProviderRequestOptions): void {
   /** The provider as the page names it, with the key that is kept for its server unless there is a new one. */
   const complete = async ({ key, ...asked }: z.infer<typeof providerRequest>) => {
-    const { address = asked.address } = provider.isFixed ? provider.described()! : {};
+    const { withProtocol } = await import('@zorlen/agent-host/provider-setup');
+    const typed = withProtocol(asked.address); // a key is kept for the whole address
+    const { address = typed } = provider.isFixed ? provider.described()! : {};
     return {
       ...asked,
       address,

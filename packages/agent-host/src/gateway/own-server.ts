@@ -8,6 +8,15 @@ export function isOnThisComputer(address: string): boolean {
   return ownAddress.test(URL.parse(address)?.hostname ?? '');
 }
 
+/** Names that only a home or an office knows, and private addresses. */
+const nearbyHost =
+  /^(?:[^.:]+|.+\.local|(?:10|127|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+|\[(?:::1|f[cd].+)\])$/;
+
+/** Whether the server is this computer or stands near it. Those mostly have no certificate for "https://". */
+export function isNearby(address: string): boolean {
+  return nearbyHost.test(URL.parse(address)?.hostname ?? '');
+}
+
 /** The built-in fetch gives up after five minutes without a byte, whatever its caller wants. */
 export function fetchFor(baseUrl: string): typeof globalThis.fetch {
   return isOnThisComputer(baseUrl) ? patientFetch : fetch;

@@ -1,6 +1,7 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
-import { knownModelsOf } from './known-models.ts';
 import { findModel, type ModelLimits } from '../../contract/run-configuration.ts';
+import { isNearby } from '../own-server.ts';
+import { knownModelsOf } from './known-models.ts';
 import type { OfferedModel, Provider, ProviderProblem } from './provider.ts';
 
 /** Where calls go, and what the server lists there. */
@@ -19,10 +20,12 @@ const MAX_LIST_BYTES = 16 * 1024 * 1024; // the longest lists, of 400 models wit
 
 /** People paste addresses with or without "/v1", or with another path, so both places are asked for a list. */
 export async function findModels(provider: Provider): Promise<FoundServer | ProviderProblem> {
-  const address = provider.address.trim().replace(/\/+$/, '');
+  const address = withProtocol(provider.address).replace(/\/+$/, '');
   const parsed = URL.parse(address);
   if (!parsed || !/^https?:$/.test(parsed.protocol) || parsed.search || parsed.hash) {
-    return { at: 'address', message: 'An address looks like https://api.example.com/v1.' };
+    const message =
+      'An address looks like https://api.example.com/v1, or http://localhost:11434 for a server on this computer.';
+    return { at: 'address', message };
   }
   if (parsed.username || parsed.password) {
     return { at: 'address', message: 'Give the key by itself, not in the address.' };
@@ -35,8 +38,12 @@ export async function findModels(provider: Provider): Promise<FoundServer | Prov
   for (const place of address.endsWith('/v1') ? [address] : places) {
     const answer = await askForList(place, provider);
     if (answer === 'silent') {
-      const message = `Nothing answers at ${parsed.origin}. Check the address, and whether the server runs.`;
-      return { at: 'address', message };
+      const { origin } = parsed;
+      const advice =
+        isNearby(origin) && parsed.protocol === 'https:'
+          ? `Try ${origin.replace('https', 'http')}, and check whether the server runs.`
+          : 'Check the address, and whether the server runs.';
+      return { at: 'address', message: `Nothing answers at ${origin}. ${advice}` };
     }
     if (answer === 'refused') refuses = true;
     else if (answer) {
@@ -50,6 +57,13 @@ export async function findModels(provider: Provider): Promise<FoundServer | Prov
     return { at: 'key', message };
   }
   return { baseUrl: hasPath ? address : withVersion, models: [], known };
+}
+
+/** Completes an address such as "localhost:11434". Keys cross the internet only where nobody else can read them. */
+export function withProtocol(address: string): string {
+  const given = address.trim();
+  if (given === '' || /^[a-z][a-z\d+.-]*:\/\//i.test(given)) return given;
+  return isNearby(`http://${given}`) ? `http://${given}` : `https://${given}`;
 }
 
 /** Returns the list, or nothing where there is none. */

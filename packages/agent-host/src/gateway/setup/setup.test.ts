@@ -1,6 +1,6 @@
 import { startModelServer, type ModelServerOptions, type Rule } from '@zorlen/model-server';
 import { expect, onTestFinished, test } from 'vitest';
-import { findModels, fitToServer, tryModel } from './index.ts';
+import { findModels, fitToServer, tryModel, withProtocol } from './index.ts';
 
 async function startProvider(options: ModelServerOptions, ...rules: readonly Rule[]) {
   const server = await startModelServer(rules, options);
@@ -30,6 +30,32 @@ test.each([
     expect(await tryModel({ transport: server, model, release: '1.0.0' })).toBeUndefined();
   }
   expect(requests.length).toBeGreaterThan(1);
+});
+
+test.each([
+  ['http', 'localhost:11434'],
+  ['http', '127.0.0.1:8080/v1'],
+  ['http', '[::1]:8080'],
+  ['http', 'gpu-box:8000'],
+  ['http', 'gpu-box.local:8000'],
+  ['http', '192.168.1.20:1234'],
+  ['http', '172.31.0.2'],
+  ['https', 'api.example.com/v1'],
+  ['https', '10.example.com'],
+  ['https', '172.32.0.2'],
+  ['https', '[2001:db8::1]:8080'],
+])('%s:// is added to %s', (protocol, address) => {
+  expect(withProtocol(` ${address} `)).toBe(`${protocol}://${address}`);
+});
+
+test('a server on this computer is found without "http://", and named by it', async () => {
+  const { url } = await startProvider({ models: [{ id: 'm' }] });
+  const find = (address: string) => findModels({ providerKind: 'other', address });
+  const address = url.replace('http://', '');
+  expect(await find(address)).toMatchObject({ baseUrl: `${url}/v1`, models: [{ modelId: 'm' }] });
+  expect(await find(`https://${address}`)).toMatchObject({
+    message: expect.stringContaining(`Try ${url},`),
+  });
 });
 
 test('each list tells in words of its own what a model can take', async () => {
@@ -69,7 +95,7 @@ test('says whether the address, the key or the model is wrong', async () => {
     message: expect.stringMatching(/refuses/),
   });
   expect(await find(listing.url, 'right')).toMatchObject({ models: [{ modelId: 'm' }] });
-  for (const address of ['', 'localhost:8080', 'ftp://a.example', 'https://me:key@a.example']) {
+  for (const address of ['', 'my server', 'ftp://a.example', 'https://me:key@a.example']) {
     expect(await find(address)).toMatchObject({ at: 'address' });
   }
   await listing.close();
