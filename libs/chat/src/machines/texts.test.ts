@@ -4,7 +4,22 @@ import { outcomeText, parameterSignature, runText } from './texts.ts';
 
 const entry = {
   descriptor: {
-    capabilities: { actions: [{ componentId: 'motion', id: 'motion.home', label: 'Home' }] },
+    capabilities: {
+      actions: [
+        {
+          componentId: 'motion',
+          id: 'motion.home',
+          label: 'Home',
+          safety: { authority: 'person', attended: true, interlocks: [] },
+        },
+        {
+          componentId: 'run',
+          id: 'run.resume',
+          label: 'Resume',
+          safety: { authority: 'agent', attended: false, interlocks: [] },
+        },
+      ],
+    },
   },
 } as never;
 const rests = {
@@ -15,13 +30,20 @@ const rests = {
   recovery: [],
 } as const;
 const home: MachineRemedy = { type: 'action', componentId: 'motion', action: 'motion.home' };
+const resume: MachineRemedy = { type: 'action', componentId: 'run', action: 'run.resume' };
 const look: MachineRemedy = { type: 'person', instruction: 'look at the bit' };
 
 test.for([
   [rests, 'Leaves motion halts, position may be lost.'],
   [
-    { ...rests, spindle: 'stops', emission: 'none', position: 'kept', recovery: [home, look] },
-    'Leaves motion halts, spindle stops, position kept; to recover: Home (machine_action motion motion.home), then a person: look at the bit.',
+    {
+      ...rests,
+      spindle: 'stops',
+      emission: 'none',
+      position: 'kept',
+      recovery: [home, look, resume],
+    },
+    'Leaves motion halts, spindle stops, position kept; to recover: a person: “Home” in the Machines panel, then a person: look at the bit, then Resume (machine_action run run.resume).',
   ],
 ] as const)('%o is told as an outcome', ([outcome, text]) => {
   expect(outcomeText(outcome, entry)).toBe(text);

@@ -34,6 +34,9 @@ export function remedyText(
       const declared = descriptor.capabilities.actions.find(
         (one) => one.componentId === componentId && one.id === action,
       );
+      if (declared && isForPeople(declared)) {
+        return `a person: “${declared.label}” in the Machines panel`;
+      }
       const values = parameters ? ` ${JSON.stringify(parameters)}` : '';
       return `${declared?.label ?? action} (machine_action ${componentId} ${action}${values})`;
     }

@@ -165,7 +165,7 @@ test('the agent plans a print of a model, the person accepts it, and the machine
   });
   expect(await call('check_job', { artifact: 'part.nc' })).toMatchObject({
     status: 'ready',
-    checks: [{ id: 'homed', remedy: 'Home (machine_action motion motion.home)' }],
+    checks: [{ id: 'homed', remedy: 'a person: “Home” in the Machines panel' }],
   });
 
   await mkdir(join(workspaceRoot, '.qiv', 'machines'), { recursive: true });
