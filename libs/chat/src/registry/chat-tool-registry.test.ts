@@ -125,6 +125,30 @@ test('a long result goes into a file, and its beginning to the model', async () 
   expect(await call('grep', { pattern: 'text block 3', path })).toMatchObject({ totalMatches: 2 });
 });
 
+test('all that tests found wanting is told, and how much is missing where there is no room', async () => {
+  const { files } = await openProject();
+  const tell = async (failures: number, omittedFailures?: number) => {
+    const row = { requirement: 'Six bolts fit.', reason: 'x'.repeat(400) };
+    const content = {
+      failures: Array.from({ length: failures }, (_, id) => ({ id, ...row })),
+      tests: Array.from({ length: 100 }, (_, id) => ({ id, ...row })),
+      ...(omittedFailures !== undefined && { omittedFailures }),
+    };
+    const invoke = withResultOffload(
+      async () => ({ content, isError: false }),
+      () => files,
+    );
+    const result = await invoke(invocationOf('test_model'));
+    const { failures: told, omittedFailures: omitted } = result.content as Record<string, any>;
+    return { told: told.length as number, omitted };
+  };
+  expect(await tell(15)).toEqual({ told: 15, omitted: undefined });
+  expect(await tell(15, 3)).toEqual({ told: 15, omitted: 3 });
+  const { told, omitted } = await tell(50, 3);
+  expect(told).toBeGreaterThan(30);
+  expect(told + omitted).toBe(53);
+});
+
 test.for<[what: string, toolName: string, content: JsonValue, isError: boolean]>([
   ['failures', 'grep', { message: 'x'.repeat(50_000) }, true],
   ['pictures', 'screenshot', { images: [`data:image/png;base64,${'x'.repeat(50_000)}`] }, false],
