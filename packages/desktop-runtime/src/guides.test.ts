@@ -6,8 +6,8 @@ import { openDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
 
 const read = (path: string) => readFileSync(new URL(`../../../${path}`, import.meta.url));
 
-/** The models in the guides to our own libraries. The first line of each is its name. */
-const models = ['docs/kestrelio.md', 'docs/granulith.md'].flatMap((guide) =>
+/** The models in the guides. The first line of each is its name. */
+const models = ['docs/guide.md', 'docs/kestrelio.md', 'docs/granulith.md'].flatMap((guide) =>
   Array.from(
     read(guide)
       .toString()
@@ -16,9 +16,11 @@ const models = ['docs/kestrelio.md', 'docs/granulith.md'].flatMap((guide) =>
   ),
 );
 
+const bracket = read('packages/metrova/src/fixtures/bracket.step');
 const { client, end } = await openDesktopRuntime({
   ...Object.fromEntries(models.map(({ path, code }) => [path, code])),
-  'parts/motor.step': read('packages/metrova/src/fixtures/bracket.step'),
+  'bracket.step': bracket,
+  'parts/motor.step': bracket,
   'part.stl': read('packages/metrova/src/fixtures/bracket.stl'),
 });
 afterAll(end);
