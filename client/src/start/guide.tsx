@@ -1,31 +1,37 @@
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { isWebAddress, Markdown } from '../chat/markdown.tsx';
+import { hasCommandKey } from '../command-key.ts';
 import { ask } from '../dialog/ask.tsx';
+import { anchorOf } from './guides.ts';
 
-/** Shows a guide to a language over the page, until the person closes it. */
-export async function showGuide(language: string): Promise<void> {
-  await ask<void>(() => <Guide language={language} />);
+/** Shows a guide over the page, until the person closes it. */
+export async function showGuide(name: string): Promise<void> {
+  await ask<void>(() => <Guide name={name} />);
 }
 
-function Guide({ language }: { readonly language: string }) {
-  const [shown, show] = useState(language);
-  const [text, setText] = useState('');
+function Guide({ name }: { readonly name: string }) {
+  const [address, follow] = useState(() => new URL(`/guides/${name}.md`, location.href));
+  const [shown, show] = useState({ text: '', anchor: '' });
   const top = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const read = async () => {
-      setText(await (await fetch(`/guides/${shown}.md`)).text());
-      top.current?.scrollTo(0, 0);
+      show({ text: await (await fetch(address)).text(), anchor: address.hash.slice(1) });
     };
     void read();
+  }, [address]);
+  useLayoutEffect(() => {
+    const headings = Array.from(top.current!.querySelectorAll('h3, h4'));
+    const goal = headings.find(({ textContent }) => anchorOf(textContent) === shown.anchor);
+    (goal ?? headings[0])?.scrollIntoView();
   }, [shown]);
   const openLink = (target: string) => {
     if (isWebAddress(target)) open(target, '_blank', 'noreferrer');
-    else show(target.replace(/\.md$/, '')); // the guides name each other
+    else follow(new URL(target, address)); // the guides name each other
   };
   return (
-    <form method="dialog" id="guide">
+    <form method="dialog" id="guide" onKeyDown={letBrowserSearch}>
       <div class="text" ref={top}>
-        <Markdown text={text} onLink={openLink} />
+        <Markdown text={shown.text} onLink={openLink} />
       </div>
       <footer>
         <button type="submit" class="main">
@@ -34,4 +40,9 @@ function Guide({ language }: { readonly language: string }) {
       </footer>
     </form>
   );
+}
+
+/** Elsewhere the window has no use for the browser's search and keeps its key. */
+function letBrowserSearch(event: KeyboardEvent): void {
+  if (hasCommandKey(event) && event.key.toLowerCase() === 'f') event.stopPropagation();
 }

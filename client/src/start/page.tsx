@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/ho
 import { fileNameOf } from '@zorlen/core';
 import { TextEditor } from '../editor/text-editor.ts';
 import { MachinesInBar } from '../machines/page-machines.tsx';
-import { Menu } from '../menu/menu.tsx';
+import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
 import { showNotice } from '../notice/state.ts';
@@ -48,6 +48,7 @@ export function StartPage() {
           <span class="rest" />
           <UpdateState />
           <Menu label="⋯" buttonProps={{ 'aria-label': 'More', title: 'More' }}>
+            <MenuEntry onChoose={() => void openGuide('guide')}>Guide</MenuEntry>
             <ApplicationEntries />
           </Menu>
           <MachinesInBar />

@@ -20,6 +20,7 @@ export function ProjectMenu({ workspace }: { readonly workspace: Workspace }) {
         <MenuEntry onChoose={() => void chooseReports()}>Reports to the maker …</MenuEntry>
       )}
       <MenuEntry onChoose={() => void checkForUpdates()}>Check for updates</MenuEntry>
+      <MenuEntry onChoose={() => void openGuide('guide')}>Guide</MenuEntry>
       {Object.values(guides).map((language) => (
         <MenuEntry key={language} onChoose={() => void openGuide(language)}>
           Guide to {language}

@@ -21,7 +21,10 @@ const sourcePath = (path: string) => fileURLToPath(new URL(`../../../${path}`, i
 
 const clientSource = sourcePath('client/src');
 const publicFiles = sourcePath('client/public');
-const guides = ['kestrelio.md', 'granulith.md'].map((name) => sourcePath(`docs/${name}`));
+/** What the window shows of `docs`. */
+export const guides = ['guide.md', 'environment.md', 'kestrelio.md', 'granulith.md'].map((name) =>
+  sourcePath(`docs/${name}`),
+);
 
 /**
  * Bundles what runs in the pages, if it has changed since the last start. Everything else runs as it is written.
@@ -116,7 +119,7 @@ function withCode(error: unknown): unknown {
   return Object.assign(plain, { code: 'ENOSPC' });
 }
 
-/** What the page fetches as it stands: its own files, and the guides to our languages. */
+/** What the page fetches as it stands: its own files, and the guides. */
 function copyPublicFiles(clientRoot: string): void {
   cpSync(publicFiles, clientRoot, { recursive: true });
   for (const guide of guides) cpSync(guide, join(clientRoot, 'guides', basename(guide)));

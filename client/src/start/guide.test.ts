@@ -1,0 +1,25 @@
+import { rmSync } from 'node:fs';
+import { eventually } from '@zorlen/core/testing';
+import { onTestFinished, test } from 'vitest';
+import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+test('the menu opens the guide, whose links lead to other pages and to their headings', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const app = await startApp(home);
+  onTestFinished(app.quit);
+  const isInSight = (words: string) => `{
+    const headings = [...document.querySelectorAll('#guide :is(h3, h4)')];
+    const heading = headings.find(({ textContent }) => textContent.startsWith('${words}'));
+    const page = heading?.closest('.text').getBoundingClientRect();
+    const { top, bottom } = heading?.getBoundingClientRect() ?? {};
+    top >= page?.top && bottom <= page.bottom;
+  }`;
+  await app.click('.start [aria-label="More"]');
+  await app.press('[role=menu]', 'Guide');
+  await app.until(isInSight('Guide'));
+  await app.click('#guide a[title="environment.md"]');
+  await app.until(isInSight('Environment variables'));
+  await app.click('#guide a[title^="guide.md#sign-in"]');
+  await app.until(isInSight('Sign in'));
+});
