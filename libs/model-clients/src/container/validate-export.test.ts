@@ -110,3 +110,51 @@ test('an export of several STL files is checked as a whole, or not at all', () =
   expect(validateExport([part, { ...part, bytes: utf8('') }])).toBeUndefined();
   expect(validateExport([])).toBeUndefined();
 });
+
+/** The surface of a part that is made of unit cubes. */
+function surfaceOf(...cubes: readonly (readonly number[])[]): number[] {
+  const isFilled = new Set(cubes.map(String));
+  const sides = [0, 1, 2].flatMap((axis) => [0, 1].map((side) => ({ axis, side })));
+  return cubes.flatMap((cube) =>
+    sides.flatMap(({ axis, side }) => {
+      if (isFilled.has(String(cube.with(axis, cube[axis]! + 2 * side - 1)))) return [];
+      const corner = (...across: readonly number[]) =>
+        cube.map((at, own) => at + (own === axis ? side : across[(own - axis + 2) % 3]!));
+      const [a, b, c, d] = [corner(0, 0), corner(1, 0), corner(1, 1), corner(0, 1)];
+      return [a, b, c, a, c, d].flat();
+    }),
+  );
+}
+
+const plate = Array.from({ length: 16 }, (_, cube) => [cube % 4, Math.floor(cube / 4), 0]);
+const drilled = plate.filter((cube) => !['1,1,0', '2,2,0'].includes(String(cube)));
+const beside = surfaceOf([4, 1, 0]);
+
+test.for<[what: string, corners: readonly number[], validation: object]>([
+  ['parts that share a face', [...surfaceOf(...plate), ...beside], { closed: true }],
+  [
+    'parts that touch in an edge',
+    [...surfaceOf(...plate), ...surfaceOf([4, 4, 0])],
+    { closed: true },
+  ],
+  [
+    'parts of which one is open',
+    [...surfaceOf(...plate).slice(9), ...beside],
+    { closed: false, openEdges: 3, nonManifoldEdges: 5 },
+  ],
+  [
+    'a part whose holes touch in an edge',
+    surfaceOf(...drilled),
+    { closed: false, nonManifoldEdges: 1 },
+  ],
+])('tells of an STL file with %s whether all is closed', ([, corners, validation]) => {
+  const bytes = utf8(
+    `solid parts ${corners.map((number, at) => (at % 3 ? number : `vertex ${number}`)).join(' ')}`,
+  );
+  const triangles = corners.length / 9;
+  expect(validateExport([{ name: 'a.stl', bytes }])).toEqual({
+    meshes: 1,
+    triangles,
+    ...validation,
+  });
+});

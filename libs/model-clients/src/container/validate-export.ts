@@ -1,5 +1,6 @@
-import { measureMeshTopology } from '@zorlen/gltf';
+import { measureMeshTopology, type MeshTopology } from '@zorlen/gltf';
 import type { ExportFile } from '@zorlen/runtime';
+import { areClosedParts } from './closed-parts.ts';
 import { glbMeshes, type Mesh } from './glb-meshes.ts';
 import { stepValidation, type StepValidation } from './step-validation.ts';
 import { stlMesh } from './stl-mesh.ts';
@@ -28,13 +29,14 @@ export function validateExport(
   switch (first && extensionOf(first)) {
     case 'glb': {
       const meshes = glbMeshes(first!.bytes);
-      return { units: 'm', ...(meshes && meshValidation(meshes)) };
+      return { units: 'm', ...(meshes && meshValidation(meshes, measureMeshTopology)) };
     }
     case 'stl': {
       const meshes = files
         .filter((file) => extensionOf(file) === 'stl')
         .map((file) => stlMesh(file.bytes));
-      return meshes.every((mesh) => mesh !== undefined) ? meshValidation(meshes) : undefined;
+      const isReadable = meshes.every((mesh) => mesh !== undefined);
+      return isReadable ? meshValidation(meshes, topologyOfParts) : undefined;
     }
     case 'step':
     case 'stp':
@@ -48,9 +50,14 @@ function extensionOf({ name }: Pick<ExportFile, 'name'>): string {
   return name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 }
 
-function meshValidation(meshes: readonly Mesh[]): MeshValidation {
+type Topology = Pick<MeshTopology, 'totalEdges' | 'openBoundaryEdges' | 'nonManifoldEdges'>;
+
+function meshValidation(
+  meshes: readonly Mesh[],
+  topologyOf: (mesh: Mesh) => Topology,
+): MeshValidation {
   const solid = meshes.filter((mesh) => trianglesIn(mesh) > 0);
-  const topologies = solid.map(measureMeshTopology);
+  const topologies = solid.map(topologyOf);
   const sum = (key: 'openBoundaryEdges' | 'nonManifoldEdges') =>
     topologies.reduce((total, topology) => total + topology[key], 0);
   const [openEdges, nonManifoldEdges] = [sum('openBoundaryEdges'), sum('nonManifoldEdges')];
@@ -63,12 +70,18 @@ function meshValidation(meshes: readonly Mesh[]): MeshValidation {
   };
 }
 
+/** An STL file is one mesh, also when it holds several parts. Edges on which they touch are no fault. */
+function topologyOfParts(mesh: Mesh): Topology {
+  const topology = measureMeshTopology(mesh);
+  const { openBoundaryEdges, nonManifoldEdges } = topology;
+  const mayTouch = openBoundaryEdges === 0 && nonManifoldEdges > 0;
+  return mayTouch && mesh.every(({ positions }) => areClosedParts(positions))
+    ? { ...topology, nonManifoldEdges: 0 }
+    : topology;
+}
+
 /** Whether every edge belongs to two triangles. How these are wound doesn't matter: slicers turn them themselves. */
-function isClosed({
-  totalEdges,
-  openBoundaryEdges,
-  nonManifoldEdges,
-}: ReturnType<typeof measureMeshTopology>): boolean {
+function isClosed({ totalEdges, openBoundaryEdges, nonManifoldEdges }: Topology): boolean {
   return totalEdges > 0 && openBoundaryEdges === 0 && nonManifoldEdges === 0;
 }
 
