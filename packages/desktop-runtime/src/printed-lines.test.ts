@@ -36,6 +36,20 @@ const models = {
     cylinder(r = radius, h = 5);`,
 };
 
+const others = {
+  'talkative.js': `
+    const main = () => {
+      for (let at = 0; at < 900; at += 1) console.log('a hole of 3 mm at', at);
+      return replicad.makeCylinder(1, 1);
+    };`,
+  'failing.js': `
+    const main = () => {
+      console.log('nearly');
+      throw new Error('No.');
+    };`,
+  'silent.scad': 'cube(1);',
+};
+
 type Print = Awaited<ReturnType<typeof openDesktopRuntime>>['print'];
 let print: Print | undefined;
 vi.spyOn(console, 'log').mockImplementation((...values) =>
@@ -44,7 +58,11 @@ vi.spyOn(console, 'log').mockImplementation((...values) =>
 
 /** Starts a host that finds what others have stored, and notes what it tells. */
 async function startHost(compute: MemoryCompute) {
-  const host = await openDesktopRuntime(models, {}, { startCompute: compute.start });
+  const host = await openDesktopRuntime(
+    { ...models, ...others },
+    {},
+    { startCompute: compute.start },
+  );
   onTestFinished(host.end);
   print = host.print;
   const heard: string[] = [];
@@ -63,6 +81,8 @@ test.for(Object.keys(models))('what %s prints belongs to its result', async (pat
     expect.stringMatching(`radius (= )?${radius}$`),
   ];
 
+  const printedBy = (radius: number) => expect.stringMatching(`loaded"?\n.*radius (= )?${radius}$`);
+
   const first = await startHost(compute);
   const document = first.client.open({ source });
   await document.evaluation();
@@ -72,12 +92,31 @@ test.for(Object.keys(models))('what %s prints belongs to its result', async (pat
   await document.export('glb', { options: { tessellation: 'high' } });
   expect(first.take()).toEqual([]);
   for (const radius of [4, 4, 3, 4, 5]) {
-    await document.update({ parameters: { radius } });
+    const updated = await document.update({ parameters: { radius } });
     expect([radius, first.take()]).toEqual([radius, lines(radius)]);
+    expect(updated).toMatchObject({ evaluation: { printed: printedBy(radius) } });
   }
   await first.end();
 
   const second = await startHost(compute);
-  await second.client.open({ source, parameters: { radius: 5 } }).evaluation();
+  const found = await second.client.open({ source, parameters: { radius: 5 } }).evaluation();
   expect(second.take()).toEqual(lines(5));
+  expect(found).toMatchObject({ evaluation: { printed: printedBy(5) } });
+});
+
+test('each of several results has the end of what its own model has printed, also a failure', async () => {
+  const { client } = await startHost(new MemoryCompute());
+  const printedOf = async (path: string) => {
+    const outcome = await client.open({ source: { path }, watch: false }).evaluation();
+    return 'evaluation' in outcome ? outcome.evaluation.printed : undefined;
+  };
+  const [talkative, failing, silent] = await Promise.all(
+    ['talkative.js', 'failing.js', 'silent.scad'].map(printedOf),
+  );
+  expect(talkative!.length).toBeLessThan(8100);
+  const lines = talkative!.split('\n');
+  expect(lines[0]).toBe(`[At least ${900 - lines.length + 1} earlier lines are left out.]`);
+  expect(lines.at(-1)).toBe('a hole of 3 mm at 899');
+  expect(failing).toBe('nearly');
+  expect(silent).toBeUndefined();
 });

@@ -38,6 +38,7 @@ export function createEvaluateModel(options: EvaluateOptions): KernelClient['eva
           targetFile: path,
           ...(evaluation.kernelId && { kernel: evaluation.kernelId }),
           kernelIssues: issues.map(forAgent),
+          ...(evaluation.printed !== undefined && { printed: evaluation.printed }),
           ...(evaluation.success && offersOf(client, evaluation, includeCapabilities)),
           ...(rendering?.success && { defaultView: rendering.view }),
           ...(rendering?.success &&

@@ -21,6 +21,7 @@ test.each<[toolName: string, value: object, told: object]>([
     {
       success: true,
       status: 'error',
+      printed: 'area 2400',
       bounds: { unit: 'mm' },
       mesh: { triangles: 9 },
       kernelIssues: [{ code: 'A', message: 'b', severity: 'error', extra: 1, details: { long } }],
@@ -28,6 +29,7 @@ test.each<[toolName: string, value: object, told: object]>([
     },
     {
       status: 'error',
+      printed: 'area 2400',
       sourceRevision,
       kernelIssues: [
         {

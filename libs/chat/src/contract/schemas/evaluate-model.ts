@@ -16,8 +16,8 @@ export const evaluateModelTool = defineTool({
   name: 'evaluate_model',
   description:
     'Build a model and tell what became of it: its issues with their places in the source, its size in millimetres, ' +
-    'its mechanism, and the views and exports that it offers. Do this after every change of a model, and read the ' +
-    'issues also when the status is "ready".',
+    'its mechanism, what it has printed (so it can measure things for you), and the views and exports that it offers. ' +
+    'Do this after every change of a model, and read the issues also when the status is "ready".',
   input: evaluateModelInputSchema,
   execution: 'sequential',
   effect: 'none',

@@ -103,6 +103,8 @@ const evaluation = {
   transient: z.boolean(),
   kernelId: optional(z.string()),
   sourceRevision: optional(sourceRevision),
+  /** The end of what the model has printed. Whoever reads it with "log" can't tell the models of a host apart. */
+  printed: optional(z.string()),
 };
 
 const evaluated = z.discriminatedUnion('success', [

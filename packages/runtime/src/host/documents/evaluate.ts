@@ -180,13 +180,20 @@ function expectEvaluation(
 }
 
 function resultOf(
-  { offers }: Pick<DocumentWork, 'offers'>,
+  { offers, lane }: Pick<DocumentWork, 'offers' | 'lane'>,
   { id, transient, document, pending: { sources } }: Attempt,
   built: KernelResult<EvaluationArtifact>,
 ): EvaluationResult {
   const { issues } = built;
   const sourceRevision = sources && sourceRevisionOf(entryPathOf(document.file), sources);
-  const told = { id, transient, issues, ...(sourceRevision && { sourceRevision }) };
+  const printed = lane.running?.printed.end;
+  const told = {
+    id,
+    transient,
+    issues,
+    ...(sourceRevision && { sourceRevision }),
+    ...(printed !== undefined && { printed }),
+  };
   if (!built.success) return { ...told, success: false };
   const { slot, offers: offered } = built.data;
   return {
