@@ -115,7 +115,8 @@ const none = { pictures: [], rest: undefined } as const;
 /** What the person has answered, whose words stand nowhere else. */
 function answersIn(result: ToolOutputMessage | undefined): readonly string[] {
   const answers = isPlainRecord(result?.content) ? result.content.answers : undefined;
-  const given = Array.isArray(answers) ? answers.filter(isPlainRecord) : [];
+  const all = Array.isArray(answers) ? answers.filter(isPlainRecord) : [];
+  const given = all.filter(({ source }) => source !== 'recommended'); // what the agent took by itself
   return given.map(({ answer }) => String(answer));
 }
 

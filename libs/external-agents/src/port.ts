@@ -77,6 +77,8 @@ export interface HostMcp {
     readonly runId: string;
     readonly chatId: string;
     readonly signal: AbortSignal;
+    /** For how many milliseconds the agent waits for a tool. */
+    readonly patience?: number | undefined;
   }): () => Promise<void>;
 }
 
@@ -171,7 +173,8 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
     const { transcript, record } = sessions;
     await options.programsReady;
     const ask = ({ prompt, payload }: PermissionPrompt) => driver.ask({ prompt, payload, agentId });
-    const working: WorkingAgent = { adapter: agentNamed(agentId), cwd, chatId };
+    const adapter = agentNamed(agentId);
+    const working: WorkingAgent = { adapter, cwd, chatId };
     const agreement = await agreements.reach(working, ask, signal);
     const { obeysProject } = agreement;
 
@@ -189,7 +192,8 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       remember: sessions.remember,
       questions: { chatId, store: options.questions },
       files: options.filesOf(cwd),
-      useTools: (token) => mcp!.activate({ token, runId, chatId, signal }),
+      useTools: (token) =>
+        mcp!.activate({ token, runId, chatId, signal, patience: adapter.toolPatience }),
     };
     const capability = await mcp?.mint({ runId, chatId });
     let isOpening = false;

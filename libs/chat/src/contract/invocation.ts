@@ -25,6 +25,8 @@ export interface ToolInvocation {
   readonly chatId?: string;
   /** Present only where a person can answer. */
   readonly approve?: Approve;
+  /** For how many milliseconds the agent waits for the result. Without it, for as long as the tool takes. */
+  readonly patience?: number;
   /** What the chat knows of the file that the call replaces or deletes. Only a file that is still so may go. */
   readonly knownDigest?: string;
   /** Hears of progress: `content` is a `ToolProgress`. */

@@ -38,12 +38,13 @@ export async function invokeRpcTool(
 function dispatchOnce(
   dispatcher: RpcDispatcher,
   rpc: AgentToolRpc,
-  { signal, chatId, approve, knownDigest, onUpdate }: ToolInvocation,
+  { signal, chatId, approve, patience, knownDigest, onUpdate }: ToolInvocation,
 ) {
   const answer = dispatcher.dispatch(rpc, {
     signal,
     ...(chatId !== undefined && { chatId }),
     ...(approve && { approve }),
+    ...(patience !== undefined && { patience }),
     ...(knownDigest !== undefined && { knownDigest }),
     ...(onUpdate && {
       onProgress: (progress) => onUpdate({ content: { ...progress }, isError: false }),

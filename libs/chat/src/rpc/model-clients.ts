@@ -12,6 +12,8 @@ export interface RpcContext {
   readonly chatId?: string;
   /** Asks the person before something is done. Present only where they can answer. */
   readonly approve?: Approve;
+  /** For how many milliseconds the agent waits for the answer. */
+  readonly patience?: number;
   /** The digest of the named file as the agent knows its text. */
   readonly knownDigest?: string;
   readonly onProgress?: (progress: ToolProgress) => void;

@@ -34,6 +34,26 @@ test('the agent asks, and goes on with what the person answers', async () => {
   expect(await call('ask_questions', { questions })).toMatchObject({ errorCode: 'unknown' });
 });
 
+test.each([
+  [{}, { outcome: 'cancelled', answers: [], message: /^Nobody has answered yet\. Do what/ }],
+  [
+    { recommended: 0 },
+    {
+      outcome: 'defaulted',
+      answers: [{ answer: 'Red', source: 'recommended' }],
+      message: /nobody chose it/,
+    },
+  ],
+])(
+  'an agent that can’t wait is told that nobody has answered: %o',
+  async (more, { message, ...told }) => {
+    const { call } = await openProject();
+    const questions = [{ question: 'Which colour?', options: ['Red', 'Blue'], ...more }];
+    const answer = await call('ask_questions', { questions }, { chatId: 'chat', patience: 60_100 });
+    expect(answer).toMatchObject({ ...told, message: expect.stringMatching(message) });
+  },
+);
+
 test('a question that is called off is marked so', async () => {
   const { call, recordFiles } = await openProject();
   const store = questionsStoreOf(recordFiles);

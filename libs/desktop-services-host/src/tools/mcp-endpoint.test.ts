@@ -60,7 +60,8 @@ test('an outside agent reaches the tools of its chat, and only during a turn', a
   expect(() => endpoint.activate({ token, runId: 'r2', chatId: 'other', signal })).toThrow(
     'Qiv Host MCP capability does not match an active turn.',
   );
-  const release = endpoint.activate({ token, runId: 'r2', chatId: 'chat', signal });
+  const patience = 300_000;
+  const release = endpoint.activate({ token, runId: 'r2', chatId: 'chat', signal, patience });
   expect(() => endpoint.activate({ token, runId: 'r3', chatId: 'chat', signal })).toThrow(
     'The prior Qiv MCP turn has not settled.',
   );
@@ -71,6 +72,7 @@ test('an outside agent reaches the tools of its chat, and only during a turn', a
     runId: 'r2',
     chatId: 'chat',
     input: { targetFile: 'a.kcl' },
+    patience,
   });
 
   const ended = Promise.withResolvers<void>();

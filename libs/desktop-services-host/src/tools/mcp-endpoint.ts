@@ -42,6 +42,8 @@ export interface HostMcpEndpointOptions {
 /** The turn that a session of an outside agent works for. */
 interface Binding {
   readonly runId: string;
+  /** For how many milliseconds the agent waits for a tool. */
+  readonly patience?: number | undefined;
   readonly pending: Set<Promise<unknown>>;
   readonly signal: AbortSignal;
   readonly abort: () => void;
@@ -52,6 +54,7 @@ interface Turn {
   readonly runId: string;
   readonly chatId: string;
   readonly signal: AbortSignal;
+  readonly patience?: number | undefined;
 }
 
 const MAX_BODY_BYTES = 8 * 1024 * 1024; // no tool takes so much
@@ -88,7 +91,7 @@ export class HostMcpEndpoint implements ToolEndpoint {
   }
 
   /** Lets a session work for a turn, until the answer is called. That settles once its last call has. */
-  activate({ token, runId, chatId, signal: turn }: Turn): () => Promise<void> {
+  activate({ token, runId, chatId, signal: turn, patience }: Turn): () => Promise<void> {
     const { sessionKey, ...claims } = this.#capabilities.verify(token);
     if (claims.chatId !== chatId || turn.aborted) {
       const message = 'Qiv Host MCP capability does not match an active turn.';
@@ -101,6 +104,7 @@ export class HostMcpEndpoint implements ToolEndpoint {
     const forgetTurn = onAbort(turn, (reason) => controller.abort(reason));
     const binding: Binding = {
       runId,
+      patience,
       pending: new Set(),
       signal: controller.signal,
       abort: () => controller.abort(),
@@ -187,6 +191,7 @@ export class HostMcpEndpoint implements ToolEndpoint {
         runId: binding.runId,
         chatId,
         input,
+        ...(binding.patience !== undefined && { patience: binding.patience }),
         signal: AbortSignal.any([binding.signal, signal, closed]),
         ...(progress && {
           onUpdate: ({ content }) => progress(content as unknown as ToolProgress),

@@ -20,6 +20,8 @@ export interface AcpAgentProfile {
    * arguments, which everybody on the computer can read.
    */
   readonly toolsTokenVariable?: string;
+  /** For how many milliseconds the program waits for a tool. Without it, for as long as the tool takes. */
+  readonly toolPatience?: number;
   /** Where the program may lie outside the PATH. "~" is the home folder, "*" any entry of a folder. */
   readonly fallbackExecutables?: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>>;
   /**
@@ -58,6 +60,7 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
     version: '2.13.0',
     cliVariable: 'CODEX_PATH',
     variables: { CODEX_ACP_PROMPT_SUGGESTIONS: 'false' }, // each would cost the person tokens, and nobody shows it
+    toolPatience: 300_000, // it takes no other from those who lend it their tools
     fallbackExecutables: {
       darwin: [
         '~/.codex/bin/codex',
