@@ -3,7 +3,13 @@ import type { FormEntry } from '../parameters/form.ts';
 import { valuesInWords } from './saved-values.ts';
 
 const form: FormEntry[] = [
-  { caption: 'Height', pointer: '/height', value: 1, input: { kind: 'number', unit: 'mm' } },
+  {
+    caption: 'Height',
+    pointer: '/height',
+    group: 'default',
+    value: 1,
+    input: { kind: 'number', unit: 'mm' },
+  },
 ];
 const recordOf = (values: object, sourceUnits?: Record<string, string>) =>
   JSON.stringify({

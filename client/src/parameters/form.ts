@@ -25,6 +25,8 @@ export interface FormField {
   /** What the model says about it. */
   readonly description?: string | undefined;
   readonly pointer: string;
+  /** The group of values that it belongs to. */
+  readonly group: string;
   /** The value that is in force. */
   readonly value: JsonValue;
   /** What the model itself says, where that is another value. For an item of a list it says nothing by itself. */
@@ -110,8 +112,8 @@ export function arrangeForm(
         const isUnitOpen = isChosen || field.inferredFields.includes('unit');
         return { ...field, isUnitOpen, chosenUnit: inputUnits.get(pointer) };
       });
-      const isOther = modelValue !== value;
-      return [{ ...entry, value, modelValue: isOther ? modelValue : undefined, input }];
+      const field = { ...entry, group: record.activeGroup, value, input };
+      return [{ ...field, modelValue: modelValue === value ? undefined : modelValue }];
     });
   };
   const modelRecord = { ...record, groups: { [record.activeGroup]: { ...group, values: {} } } };

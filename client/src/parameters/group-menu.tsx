@@ -12,7 +12,9 @@ export function GroupMenu({ state }: { readonly state: ParameterState }) {
       value,
       action,
       check: (name) =>
-        name !== value && groups.includes(name) ? `There is a group “${name}” already.` : undefined,
+        name !== value && state.groups.value.includes(name)
+          ? `There is a group “${name}” already.`
+          : undefined,
     });
   const create = async () => {
     const name = await askForName('New group of values', 'Create');
@@ -20,11 +22,11 @@ export function GroupMenu({ state }: { readonly state: ParameterState }) {
   };
   const rename = async () => {
     const name = await askForName(`Rename “${active}”`, 'Rename', active);
-    if (name !== undefined && name !== active) await state.renameGroup(name);
+    if (name !== undefined && name !== active) await state.renameGroup(active, name);
   };
   const remove = async () => {
     const title = `Delete the values “${active}”?`;
-    if (await askToConfirm({ title, action: 'Delete' })) await state.deleteGroup();
+    if (await askToConfirm({ title, action: 'Delete' })) await state.deleteGroup(active);
   };
   return (
     <Menu

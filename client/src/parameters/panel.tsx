@@ -84,7 +84,8 @@ export function Parameters({ title, state, hasGroups = false }: ParametersProps)
         </label>
       )}
       {entries.map((entry) => (
-        <Entry key={entry.pointer} entry={entry} state={state} />
+        // Other fields for other values: what somebody goes on typing when others choose a group isn't for that one.
+        <Entry key={`${state.activeGroup.value} ${entry.pointer}`} entry={entry} state={state} />
       ))}
       {hasGroups && state.isEmpty.value && (
         <p class="hint">This model has no parameters.{wayToParameters(title)}</p>

@@ -194,3 +194,30 @@ test('a press below a field that is left has its click, though a line comes or g
     await app.until(`${tick}.checked === ${isTicked}`);
   }
 });
+
+test('what somebody types for one group of values doesn’t land in another that is chosen elsewhere meanwhile', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'tag.scad'), 'initials = "AB";\nwidth = 9;\ncube(width);');
+  const record = join(folder, '.qiv/parameters/tag.scad.json');
+  const groups = { 1004: { values: { initials: 'ŠK' } }, 1021: { values: { initials: 'RH' } } };
+  const choose = (activeGroup: string) =>
+    writeFileSync(record, JSON.stringify({ activeGroup, groups }));
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  choose('1021');
+  await app.click('#files [title="tag.scad"]');
+  await app.until(`${values} === 'RH,9'`);
+  await app.inPage(`document.querySelector('#parameters [type=text]').select()`);
+  const type = (text: string) => app.inPage(`document.execCommand('insertText', false, '${text}')`);
+  await type('X');
+  choose('1004');
+  await app.until(`${values} === 'ŠK,9'`);
+  await type('Y');
+  await app.inPage(`{
+    const width = document.querySelectorAll('#parameters [type=text]')[1];
+    width.value = '7';
+    width.dispatchEvent(new Event('change'));
+  }`);
+  await expect
+    .poll(() => JSON.parse(readFileSync(record, 'utf8')).groups)
+    .toEqual({ ...groups, 1004: { values: { initials: 'ŠK', width: 7 } } });
+});

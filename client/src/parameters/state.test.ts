@@ -17,6 +17,7 @@ const fail = (message: string) => {
 
 interface Kept {
   readonly kernel?: string;
+  readonly keep?: () => Promise<string | undefined>;
   readonly inputUnits?: InputUnits;
 }
 
@@ -27,8 +28,11 @@ async function manifestOf(properties: JsonObject, defaults: JsonObject, kernel =
 }
 
 /** The state of a model with one parameter, and what is said of the values that it is given. */
-async function openField(schema: object, value: number, { kernel, inputUnits }: Kept = {}) {
-  const keep = async () => undefined;
+async function openField(
+  schema: object,
+  value: number,
+  { kernel, keep = async () => undefined, inputUnits }: Kept = {},
+) {
   const state = new ParameterState({ preview() {}, keep, notify: fail, inputUnits });
   const properties = { width: { type: 'double', ...schema } };
   state.showManifest(await manifestOf(properties, { width: value }, kernel));
@@ -96,6 +100,13 @@ test('to choose a unit beside a length changes how it is shown, unless the langu
   const kcl = await openField(lengths, 120, { kernel: 'zoo' });
   expect(await kcl.after(kcl.state.chooseUnit(kcl.field(), '[in_i]'))).toBe(120);
   expect(kcl.field().input).toMatchObject({ unit: '[in_i]', inputUnit: undefined });
+});
+
+test('of two values that can’t be saved, the field goes on showing the later one', async () => {
+  const { state, field } = await openField({}, 120, { keep: async () => 'The disk is full.' });
+  await Promise.all([state.submit(field(), '5'), state.submit(field(), '6')]);
+  const unsaved = { text: '6', problem: 'The disk is full.' };
+  expect(state.drafts.value.get('/width')).toMatchObject(unsaved);
 });
 
 test('the unit in which a length is seen stays with its file, over starts and another name', async () => {

@@ -69,6 +69,10 @@ export class ParameterState {
   #isRecordReadable = true;
   /** Operations that take back what the person has changed, the last change at the end. */
   #undos: ParameterOperation[] = [];
+  /** What was put into force last in each field. */
+  readonly #lastEdits = new Map<FormField['pointer'], Change>();
+  /** Why new groups couldn't be saved. What was changed in them meanwhile fails for the same reason. */
+  readonly #groupProblems = new Map<string, string | undefined>();
 
   constructor(options: ParameterStateOptions) {
     this.#options = options;
@@ -106,9 +110,11 @@ export class ParameterState {
   /** Which values are in force in place of the model's own. Nothing stands for a record that can't be read. */
   showRecord(record: ParameterRecord | undefined): void {
     const isMended = record && !this.#isRecordReadable;
+    const isOfOtherGroup = record && record.activeGroup !== this.activeGroup.value;
     this.#isRecordReadable = record !== undefined;
     this.#record.value = record ?? defaultParameterRecord;
     if (isMended) this.#keepDrafts(([, { isUnsaved }]) => !isUnsaved);
+    if (isOfOtherGroup) this.#refuseTyping();
   }
 
   /** What was refused in other fields is given up. */
@@ -121,6 +127,19 @@ export class ParameterState {
     this.#keepDrafts(([other, { problem }]) => other !== pointer || problem !== undefined);
   }
 
+  /** What is being typed was meant for other values than those that have come into force. */
+  #refuseTyping(): void {
+    const typed = this.drafts.value.values().find(({ text }) => text !== undefined);
+    this.giveUpTyping();
+    if (typed?.problem) this.#tell(typed.problem);
+    else if (typed) {
+      const { value: group } = this.activeGroup;
+      this.#options.notify(
+        `“${typed.text}” wasn’t taken, as the values “${group}” are in force now.`,
+      );
+    }
+  }
+
   /** Shows the values that are in force, and no longer what was wrong with others. */
   giveUpTyping(): void {
     this.drafts.value = new Map();
@@ -128,6 +147,7 @@ export class ParameterState {
 
   /** Puts what was typed into force, or says why it can't be. */
   async submit(field: FormField, text: string): Promise<void> {
+    if (field.group !== this.activeGroup.value) return; // browsers still submit a text whose field has gone
     const edit = readEdit(field, text, { hasMillimetres: this.#hasMillimetres });
     if ('problem' in edit) this.drafts.value = new Map([[field.pointer, { text, ...edit }]]);
     else await this.#edit({ ...edit, pointer: field.pointer }, text, limitUnitOf(field));
@@ -150,13 +170,12 @@ export class ParameterState {
     const { value: group } = this.activeGroup;
     const isShownOnly = this.showsLengthsIn(input.units ?? []);
     const modelUnit = isShownOnly ? 'mm' : unit;
-    if (input.unit !== modelUnit) {
-      await this.#changeAll({ kind: 'source-unit', group, pointer, unit: modelUnit });
+    if (isShownOnly) {
+      this.#inputUnits.value = new Map(this.#inputUnits.value).set(pointer, unit);
+      this.#options.inputUnits?.keep(this.#inputUnits.value);
     }
-    this.giveUpTyping();
-    if (!isShownOnly) return;
-    this.#inputUnits.value = new Map(this.#inputUnits.value).set(pointer, unit);
-    this.#options.inputUnits?.keep(this.#inputUnits.value);
+    if (input.unit === modelUnit) this.giveUpTyping();
+    else await this.#changeAll([{ kind: 'source-unit', group, pointer, unit: modelUnit }]);
   }
 
   /** KCL files choose their unit. */
@@ -173,7 +192,7 @@ export class ParameterState {
   }
 
   async reset(): Promise<void> {
-    await this.#changeAll({ kind: 'reset-group', group: this.#record.value.activeGroup });
+    await this.#changeAll([{ kind: 'reset-group', group: this.#record.value.activeGroup }]);
   }
 
   /** Has the model's text decide again about a value that was changed beside it. */
@@ -181,48 +200,52 @@ export class ParameterState {
     const { value: group } = this.activeGroup;
     const { values: base } = groupInForce(this.#record.value);
     const values = without(base, parsePointer(pointer)!);
-    await this.#changeAll({ kind: 'replace-group-values', group, values, base }, true);
+    await this.#changeAll([{ kind: 'replace-group-values', group, values, base }], true);
   }
 
   /** Puts another group of values into force. */
   async selectGroup(group: string): Promise<void> {
-    await this.#changeAll({ kind: 'select-group', group });
+    await this.#changeAll([{ kind: 'select-group', group }]);
   }
 
   /** The new group begins with the values that are in force. */
   async createGroup(group: string): Promise<void> {
     const { values, units = {} } = groupInForce(this.#record.value);
-    await this.#changeAll({ kind: 'create-group', group, values });
-    for (const [pointer, unit] of Object.entries(units)) {
-      const claim = this.#plan({ kind: 'source-unit', group, pointer, unit });
-      if (!('problem' in claim)) await this.#apply(claim, false); // the model may have lost that parameter
-    }
-    await this.selectGroup(group);
+    const claims = Object.entries(units)
+      .map(([pointer, unit]) => ({ kind: 'source-unit', group, pointer, unit }) as const)
+      .filter((claim) => !('problem' in this.#plan(claim))); // the model may have lost that parameter
+    await this.#changeAll(
+      [{ kind: 'create-group', group, values }, ...claims, { kind: 'select-group', group }],
+      false,
+    );
   }
 
-  async renameGroup(nextGroup: string): Promise<void> {
-    const { value: group } = this.activeGroup;
+  async renameGroup(group: string, nextGroup: string): Promise<void> {
     this.#undos = this.#undos.map((undo) =>
       undo.group === group ? { ...undo, group: nextGroup } : undo,
     );
-    await this.#changeAll({ kind: 'rename-group', group, nextGroup });
+    await this.#changeAll([{ kind: 'rename-group', group, nextGroup }]);
   }
 
-  /** Deletes the group that is in force, and puts another one into force. */
-  async deleteGroup(): Promise<void> {
-    const { value: group } = this.activeGroup;
+  /** Where the group is in force, another one takes its place. */
+  async deleteGroup(group: string): Promise<void> {
     const next = this.groups.value.find((other) => other !== group);
     if (next === undefined) return;
+    const isInForce = group === this.activeGroup.value;
     this.#undos = this.#undos.filter((undo) => undo.group !== group);
-    await this.selectGroup(next);
-    await this.#changeAll({ kind: 'delete-group', group });
+    await this.#changeAll([
+      ...(isInForce ? [{ kind: 'select-group', group: next } as const] : []),
+      { kind: 'delete-group', group },
+    ]);
   }
 
-  /** Takes back what is being typed, or else the last change. */
+  /** Takes back what is being typed, or else the last change of the values that are in force. */
   async undo(): Promise<void> {
     if (this.drafts.value.size > 0) return this.giveUpTyping();
-    const undo = this.#undos.pop();
-    if (undo) await this.#changeAll(undo, false);
+    const last = this.#undos.findLastIndex(({ group }) => group === this.activeGroup.value);
+    if (last === -1) return;
+    const [undo] = this.#undos.splice(last, 1);
+    await this.#changeAll([undo!], false);
   }
 
   async #edit(edit: FieldEdit, text?: string, limitUnit?: string): Promise<void> {
@@ -236,24 +259,38 @@ export class ParameterState {
       this.drafts.value = new Map([[pointer, { ...draft, problem }]]);
       return;
     }
+    this.#lastEdits.set(pointer, change);
     const problem = await this.#apply(change);
-    // Saving took a moment, in which the person may have gone on in this field.
-    if (problem === undefined || this.drafts.value.has(pointer)) return;
-    this.drafts.value = new Map(this.drafts.value).set(pointer, {
-      ...draft,
-      problem,
-      isUnsaved: true,
-    });
+    if (problem === undefined) return;
+    // Saving took a moment, in which the person may have gone on in this field, or to another group.
+    if (this.activeGroup.value !== group) this.#tell(problem);
+    else if (this.#lastEdits.get(pointer) === change && !this.drafts.value.has(pointer)) {
+      const unsaved = { ...draft, problem, isUnsaved: true };
+      this.drafts.value = new Map(this.drafts.value).set(pointer, unsaved);
+    }
   }
 
+  /** Makes all changes before the first one is saved: whatever the person does meanwhile comes after them. */
   async #changeAll(
-    operation: ParameterOperation,
-    isUndoable = undoable.has(operation.kind),
+    operations: readonly ParameterOperation[],
+    areUndoable = operations.every(({ kind }) => undoable.has(kind)),
   ): Promise<void> {
     this.giveUpTyping();
-    const change = this.#plan(operation);
-    const problem = 'problem' in change ? change.problem : await this.#apply(change, isUndoable);
-    if (problem) this.#options.notify(`The parameters weren’t changed. ${problem}`);
+    const saves: Promise<string | undefined>[] = [];
+    for (const operation of operations) {
+      const change = this.#plan(operation);
+      if ('problem' in change) {
+        this.#tell(change.problem);
+        break;
+      }
+      saves.push(this.#apply(change, areUndoable));
+    }
+    const problem = (await Promise.all(saves)).find((one) => one !== undefined);
+    if (problem) this.#tell(problem);
+  }
+
+  #tell(problem: string): void {
+    this.#options.notify(`The parameters weren’t changed. ${problem}`);
   }
 
   #plan(operation: ParameterOperation): Change | { readonly problem: string } {
@@ -267,10 +304,17 @@ export class ParameterState {
     }
   }
 
-  #apply({ operation, record, values }: Change, isUndoable = true): Promise<string | undefined> {
+  async #apply(
+    { operation, record, values }: Change,
+    isUndoable = true,
+  ): Promise<string | undefined> {
     if (isUndoable) this.#undos.push(this.#undoOf(operation, record));
     this.#record.value = record; // the next edit may come before this one is kept
-    return this.#options.keep(operation, values);
+    const problem = await this.#options.keep(operation, values);
+    const { kind, group } = operation;
+    if (kind === 'create-group') this.#groupProblems.set(group, problem);
+    if (kind === 'rename-group') this.#groupProblems.set(operation.nextGroup, problem);
+    return problem && (this.#groupProblems.get(group) ?? problem);
   }
 
   /** Leaves alone what others change after the operation. */
