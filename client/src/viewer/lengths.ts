@@ -3,9 +3,12 @@ import { metresPerUnit } from '../geometry/model-view.ts';
 
 const digits = { mm: 2, cm: 3, m: 4, in: 3 } as const; // about a hundredth of a millimetre
 
-/** A length in metres as people write it, without its unit. */
+/** A length in metres as people write it, without its unit. "3,175 mm" would be 3 mm to many. */
 export function lengthIn(unit: LengthUnit, metres: number): string {
-  const format = new Intl.NumberFormat(undefined, { maximumFractionDigits: digits[unit] });
+  const format = new Intl.NumberFormat(undefined, {
+    maximumFractionDigits: digits[unit],
+    useGrouping: false,
+  });
   return format.format(metres / metresPerUnit[unit]);
 }
 
