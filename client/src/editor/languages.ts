@@ -4,9 +4,9 @@ type Load = () => Promise<LanguageSupport>;
 
 /** The languages by how a file's name ends; the first one that fits counts. */
 const languages: readonly (readonly [endings: readonly string[], load: Load])[] = [
-  [['.tsx', '.jsx'], elements],
-  [['.ts', '.mts', '.cts'], () => script({ typescript: true })],
-  [['.js', '.mjs', '.cjs', '.jscad'], () => script({})],
+  [['.tsx', '.jsx'], async () => (await import('./script-languages.ts')).elements()],
+  [['.ts', '.mts', '.cts'], async () => (await import('./script-languages.ts')).typedScript()],
+  [['.js', '.mjs', '.cjs', '.jscad'], async () => (await import('./script-languages.ts')).script()],
   [['.json', '.gltf'], async () => (await import('@codemirror/lang-json')).json()],
   [['.md'], async () => (await import('@codemirror/lang-markdown')).markdown()],
   [['.py'], async () => (await import('@codemirror/lang-python')).python()],
@@ -30,17 +30,6 @@ export async function languageOf(path: string): Promise<LanguageSupport | undefi
   const name = path.toLowerCase();
   const found = languages.find(([endings]) => endings.some((ending) => name.endsWith(ending)));
   return found?.[1]();
-}
-
-async function script(config: { typescript?: boolean }): Promise<LanguageSupport> {
-  return (await import('@codemirror/lang-javascript')).javascript(config);
-}
-
-/** With `jsx`, the library would add closing tags, and whoever types them too would have `</board>board>`. */
-async function elements(): Promise<LanguageSupport> {
-  const { LanguageSupport } = await import('@codemirror/language');
-  const { javascript, tsxLanguage } = await import('@codemirror/lang-javascript');
-  return new LanguageSupport(tsxLanguage, javascript({ typescript: true }).support);
 }
 
 async function stream(parser: StreamParser<unknown>): Promise<LanguageSupport> {
