@@ -56,6 +56,11 @@ test.each([
     { name: 'read_file', input: { targetFile: null } },
     'targetFile: missing',
   ],
+  [
+    'packages under another name, without which it would install others',
+    { name: 'install_packages', input: { packages: ['three'] } },
+    'packages: unknown field',
+  ],
 ])('the model hears of %s, and no tool runs', async (_, call, told) => {
   let calls = 0;
   const agent = await openAgent({
@@ -67,14 +72,18 @@ test.each([
       },
     },
   });
-  await agent.say('run', 'Go', { allowedTools: ['read_file', 'grep'] });
+  await agent.say('run', 'Go', { allowedTools: ['read_file', 'grep', 'install_packages'] });
   expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
   expect(agent.server.requests[1]!.messages.at(-1)).toMatchObject({
     role: 'tool',
     text: expect.stringContaining(told),
   });
   expect(calls).toBe(0);
-  expect(agent.server.requests[0]!.tools.map(({ name }) => name)).toEqual(['read_file', 'grep']);
+  expect(agent.server.requests[0]!.tools.map(({ name }) => name)).toEqual([
+    'read_file',
+    'grep',
+    'install_packages',
+  ]);
 });
 
 test('tools work on the paths that the chat tells', async () => {

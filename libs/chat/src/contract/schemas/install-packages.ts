@@ -3,7 +3,8 @@ import { defineTool } from '../agent-tool.ts';
 
 const packageNames = z.array(z.string().min(1)).max(100).optional();
 
-export const installPackagesInputSchema = z.object({
+/** Strict, since a call without "add" does something else and says that it went well. */
+export const installPackagesInputSchema = z.strictObject({
   add: packageNames.describe(
     'Packages that models shall be able to import, such as "three" or "three@^0.180.0".',
   ),
