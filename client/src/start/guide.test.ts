@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs';
 import { eventually } from '@zorlen/core/testing';
-import { onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-test('the menu opens the guide, whose links lead to other pages and to their headings', async () => {
+test('the menu opens a guide that can be searched, and whose links lead to pages and headings', async () => {
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const app = await startApp(home);
@@ -22,4 +22,9 @@ test('the menu opens the guide, whose links lead to other pages and to their hea
   await app.until(isInSight('Environment variables'));
   await app.click('#guide a[title^="guide.md#sign-in"]');
   await app.until(isInSight('Sign in'));
+  const reachesBrowser = (key: string) =>
+    app.inPage(`document.activeElement.dispatchEvent(
+      new KeyboardEvent('keydown', { key: '${key}', ctrlKey: true, bubbles: true, cancelable: true }))`);
+  expect(await reachesBrowser('f')).toBe(true);
+  expect(await reachesBrowser('s')).toBe(false);
 });

@@ -23,6 +23,7 @@ function Guide({ name }: { readonly name: string }) {
     const headings = Array.from(top.current!.querySelectorAll('h3, h4'));
     const goal = headings.find(({ textContent }) => anchorOf(textContent) === shown.anchor);
     (goal ?? headings[0])?.scrollIntoView();
+    top.current!.focus({ preventScroll: true }); // keys scroll and search there; the link that led here is gone
   }, [shown]);
   const openLink = (target: string) => {
     if (isWebAddress(target)) open(target, '_blank', 'noreferrer');
@@ -30,7 +31,7 @@ function Guide({ name }: { readonly name: string }) {
   };
   return (
     <form method="dialog" id="guide" onKeyDown={letBrowserSearch}>
-      <div class="text" ref={top}>
+      <div class="text" tabIndex={0} ref={top}>
         <Markdown text={shown.text} onLink={openLink} />
       </div>
       <footer>
