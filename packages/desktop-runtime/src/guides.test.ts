@@ -11,7 +11,7 @@ const models = ['docs/guide.md', 'docs/kestrelio.md', 'docs/granulith.md'].flatM
   Array.from(
     read(guide)
       .toString()
-      .matchAll(/^```ts\n(\/\/ (\S+)\n.*?)^```$/gms),
+      .matchAll(/^```\w+\n(\/\/ (\S+)\n.*?)^```$/gms),
     ([, code, path]) => ({ guide, path: path!, code: code! }),
   ),
 );
