@@ -1,6 +1,7 @@
 import { completeLimits, findModel, type ModelSelection } from '@zorlen/agent-host/contract';
 import type { OfferedModel } from '@zorlen/page-channels';
 import { useState } from 'preact/hooks';
+import { NumberInput } from '../parameters/number-input.tsx';
 import { thoughtOf } from './models.ts';
 
 /** A model with what it can take, as the person sees and changes it. */
@@ -85,11 +86,13 @@ export function ModelFields({ offer, saved, model, onChange }: ModelFieldsProps)
         </label>
       )}
       <TokenField
+        key={`reads ${model.modelId}`}
         label="Reads at most, in tokens"
         value={model.contextWindow}
         onChange={(contextWindow) => onChange({ ...model, contextWindow })}
       />
       <TokenField
+        key={`answers ${model.modelId}`}
         label="Answers with at most, in tokens"
         value={model.maxTokens}
         onChange={(maxTokens) => onChange({ ...model, maxTokens })}
@@ -135,12 +138,12 @@ function TokenField({ label, value, onChange }: TokenFieldProps) {
   return (
     <label>
       {label}
-      <input
-        type="number"
+      <NumberInput
         required
+        isWhole
         min={1}
-        value={value || ''}
-        onInput={({ currentTarget }) => onChange(currentTarget.valueAsNumber || 0)}
+        initial={value}
+        onInput={(typed) => onChange(typed ?? 0)}
       />
     </label>
   );

@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { isEqual } from '@zorlen/core';
+import { NumberInput, readField } from '../parameters/number-input.tsx';
 import type { ParameterField } from './parameter-fields.ts';
 import type { MachineParameters } from './state.ts';
 
@@ -87,13 +88,12 @@ function ParameterInput({
       );
     case 'number':
       return (
-        <input
-          type="number"
-          step="any"
+        <NumberInput
           name={name}
           min={input.minimum}
           max={input.maximum}
-          defaultValue={typeof initial === 'number' ? initial : undefined}
+          expectsThousands
+          initial={typeof initial === 'number' ? initial : undefined}
           required={isRequired}
         />
       );
@@ -137,7 +137,7 @@ function valueOf({ input }: ParameterField, entered: readonly FormDataEntryValue
     case 'choice':
       return text === '' ? undefined : input.choices[Number(text)]?.value;
     case 'number':
-      return text === '' ? undefined : Number(text);
+      return readField(text).value;
     case 'text':
       return text === '' ? undefined : text;
   }

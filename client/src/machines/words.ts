@@ -131,7 +131,10 @@ export function wordsOfRun(run: MachineRun, silence?: string): string {
   return [`${program?.name ?? 'A program'} ${runWords[state]}`, ...new Set(facts)].join(' · ');
 }
 
-const number = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });
+const number = new Intl.NumberFormat(undefined, {
+  maximumFractionDigits: 2,
+  useGrouping: false, // "12,000 rpm" would be 12 to many
+});
 
 function wordsOfQuantity({ value, unit }: Quantity): string {
   const shown = typeof value === 'number' ? number.format(value) : value;

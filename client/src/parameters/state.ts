@@ -373,9 +373,8 @@ function readEdit(
 ): WithoutPlace<FieldEdit> | { readonly problem: string } {
   if (input.kind !== 'number') return { kind: 'native-value', value: text };
   const { unit, inputUnit = unit, step } = input;
-  const typed = readNumber(text, inputUnit ?? '1');
-  if (!text.trim()) return { problem: 'There has to be a number here.' };
-  if (!typed) return { problem: `Qiv can’t read “${text}” as a number.` };
+  const typed = readNumber(text, inputUnit ?? '1', { expectsThousands: Number.isInteger(step) });
+  if ('problem' in typed) return typed;
   const toStep = (value: number) => (step ? nearestMultiple(value, step) : value);
   if (unit) {
     const converted = step && typed.unit !== unit ? convertNumber(typed, unit) : undefined;

@@ -13,25 +13,56 @@ test.each([
   ['1/2 in', 'mm', { value: 0.5, unit: '[in_i]' }],
   ['2 1/2 in', 'mm', { value: 2.5, unit: '[in_i]' }],
   ['-1-3/4"', 'mm', { value: -1.75, unit: '[in_i]' }],
-  ['62,5', 'mm', { value: 62.5, unit: 'mm' }],
-  ['1,250', 'mm', { value: 1250, unit: 'mm' }],
   ['3"', 'mm', { value: 3, unit: '[in_i]' }],
+  ['0.5', 'in', { value: 0.5, unit: '[in_i]' }],
   ['45°', 'deg', { value: 45, unit: 'deg' }],
   ['-1e3', '1', { value: -1000, unit: '1' }],
   ['2 kg', 'mm', { value: 2, unit: 'kg' }], // whether it fits is said by whoever takes the value
-  ['2 bananas', 'mm', undefined],
-  ['', 'mm', undefined],
+  ['2 bananas', 'mm', { problem: 'Qiv can’t read “2 bananas” as a number.' }],
+  ['', 'mm', { problem: 'There has to be a number here.' }],
 ])('%j is read as %j', (text, unit, number) => {
   expect(readNumber(text, unit)).toEqual(number);
 });
 
+const [asked, refused] = ['Is this', 'Qiv can’t read'];
+
+test.each<[text: string, withPoint: number | string, withComma: number | string]>([
+  ['3.175', 3.175, 3.175],
+  ['3,175', asked, 3.175],
+  ['-1,250 mm', asked, -1.25],
+  ['0,125', 0.125, 0.125],
+  ['12,5', 12.5, 12.5],
+  ['1234,567', 1234.567, 1234.567],
+  ['1,234.5', 1234.5, 1234.5],
+  ['1.234,5', 1234.5, 1234.5],
+  ['1,234,567', 1234567, 1234567],
+  ['1 250', 1250, 1250],
+  ['1\u202f234,5', 1234.5, 1234.5],
+  ['−0,5', -0.5, -0.5],
+  ['０．２', 0.2, 0.2],
+  ['３，１７５', asked, 3.175],
+  ['1,5/2', 0.75, 0.75],
+  ['1 2345', refused, refused],
+])('%j is %j where people write 2.5, and %j where they write 2,5', (text, withPoint, withComma) => {
+  const read = (locale: string) => {
+    const number = readNumber(text, 'mm', { locale });
+    return 'problem' in number
+      ? /^Is this|^Qiv can’t read/.exec(number.problem)?.[0]
+      : number.value;
+  };
+  expect(['en', 'ja', 'de', 'fr'].map(read)).toEqual([withPoint, withPoint, withComma, withComma]);
+});
+
 test.each([
-  ['2,5', 2.5],
-  ['0.125', 0.125],
-  ['12.345 mm', 12.345],
-  ['1.234,5', 1234.5],
-])('where people write 2,5, %s is read as %d', (text, value) => {
-  expect(readNumber(text, 'mm', 'de')).toEqual({ value, unit: 'mm' });
+  ['12.000', 'Is this 12 or 12000? Please write it so.'],
+  ['12,500', 'Is this 12.5 or 12500? Please write it so.'],
+  ['12.5', 12.5],
+  ['3.175', 3.175], // whoever is asked could only type it again
+])('where thousands are likely, %s gives %j in each language', (text, expected) => {
+  for (const locale of ['en', 'de', 'fr', 'ja']) {
+    const number = readNumber(text, '1', { expectsThousands: true, locale });
+    expect('problem' in number ? number.problem : number.value).toBe(expected);
+  }
 });
 
 test('numbers are shown without the rounding errors of conversions', () => {

@@ -38,27 +38,66 @@ export interface TypedNumber {
   readonly unit: string;
 }
 
-/** Reads "25", "2.5 cm" or "2 1/2 in", or gives nothing. A bare number is in the expected unit. */
+interface ReadingOptions {
+  /** Thousands are likelier than decimals, as for whole numbers and turns a minute. */
+  readonly expectsThousands?: boolean;
+  readonly locale?: string;
+}
+
+/** Reads "25", "2.5 cm" or "2 1/2 in", or says what is wrong: a number is never taken for another one. */
 export function readNumber(
   text: string,
   expectedUnit: string,
-  typedLocale = ownLocale,
-): TypedNumber | undefined {
-  const typed = withoutMixedNumber(text).replace(
+  { expectsThousands = false, locale = ownLocale }: ReadingOptions = {},
+): TypedNumber | Problem {
+  if (!text.trim()) return { problem: 'There has to be a number here.' };
+  const typed = withoutMixedNumber(inPlainSigns(text)).replace(
     /[^\d\s.,/]+\s*$/,
     (written) => codes[written.trim()] ?? written,
   );
-  // A single point is that of a decimal, as in code, also where "0.125" could be read as 125. A single comma is one
-  // wherever it doesn't set off three digits.
-  const inCode = typed.replace(/^([^.,]*),(?!\d{3}(?!\d))([^.,]*)$/, '$1.$2');
-  const isAsInCode = /^[^.,]*\.[^.,]*$/.test(inCode);
-  for (const locale of isAsInCode ? ['en'] : [typedLocale, 'en']) {
-    const read = parseInput({ text: inCode, expectedUnit, locale });
+  const meanings = twoMeaningsOf(typed, { expectsThousands, locale });
+  if (meanings) return { problem: `Is this ${meanings.join(' or ')}? Please write it so.` };
+  const inCode = typed.replace(/^([^.,]*),(\d*)(?![\d.,])/, '$1.$2');
+  const unit = codes[expectedUnit] ?? expectedUnit;
+  const isAsInCode = /^[^.,]*\.\d*(?![\d.,])/.test(inCode);
+  for (const aLocale of isAsInCode ? ['en', locale] : [locale, 'en', 'de']) {
+    const read = parseInput({ text: inCode, expectedUnit: unit, locale: aLocale });
     if (read.status !== 'success') continue;
     const { quantity, consumedUnit } = read.value;
     return { value: Number(quantity.value), unit: consumedUnit };
   }
-  return undefined;
+  return { problem: `Qiv can’t read “${text}” as a number.` };
+}
+
+interface Problem {
+  readonly problem: string;
+}
+
+/**
+ * A single point or comma before three digits may set off decimals or thousands. Many browsers speak English on the
+ * computer of somebody who writes 3,175 for a bit more than 3. A point stays that of a decimal where thousands aren't
+ * expected, since data sheets have 3.175 in every language.
+ */
+function twoMeaningsOf(
+  typed: string,
+  { expectsThousands, locale }: Required<ReadingOptions>,
+): readonly string[] | undefined {
+  const [, whole, sign, decimals = ''] =
+    /^\s*([+-]?[1-9]\d{0,2})([.,])(\d{3})(?![\d.,])/.exec(typed) ?? [];
+  if (sign === undefined) return undefined;
+  const isDecimal = sign === '.' || new Intl.NumberFormat(locale).format(0.5).includes(',');
+  // Who means 3.175 could only type it again.
+  if (isDecimal && !(expectsThousands && decimals.endsWith('0'))) return undefined;
+  return [`${whole}.${decimals}`, `${whole}${decimals}`].map((text) => showNumber(Number(text)));
+}
+
+/** Japanese keyboards type "０．２", and printed numbers have a minus of their own and spaces between thousands. */
+function inPlainSigns(text: string): string {
+  return text
+    .replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
+    .replace(/\p{Cf}/gu, '') // some languages have invisible marks of direction around a sign
+    .replace('−', '-')
+    .replace(/^\s*[+-]?\d{1,3}(?:\s\d{3})+(?!\d)/, (number) => number.replace(/\s/g, ''));
 }
 
 /** The number in another unit, or nothing where that one is for something else. */

@@ -1,7 +1,7 @@
-import type { CutPlane, ViewCut } from '@zorlen/workbench';
-import { metresPerUnit } from '../geometry/model-view.ts';
+import type { CutPlane, LengthUnit, ViewCut } from '@zorlen/workbench';
 import type { ShownModel } from '../geometry/shown-model.ts';
-import { readNumber } from '../parameters/typed-number.ts';
+import { showNotice } from '../notice/state.ts';
+import { convertNumber, readNumber } from '../parameters/typed-number.ts';
 import { lengthIn } from './lengths.ts';
 import type { ViewerState } from './state.ts';
 import type { ViewOptions } from './view-options.ts';
@@ -84,8 +84,10 @@ function PlaneCutRow({ options, cut, title, range: { min, max } }: PlaneCutRowPr
         aria-label={`${title}, place`}
         value={lengthIn(unit, cut.offset)}
         onChange={({ currentTarget }) => {
-          const typed = readNumber(currentTarget.value, unit);
-          if (typed) move(typed.value * metresPerUnit[unit]);
+          const place = readPlace(currentTarget.value, unit);
+          if (typeof place === 'number') return move(place);
+          if (currentTarget.value.trim()) showNotice(place.problem);
+          currentTarget.value = lengthIn(unit, cut.offset);
         }}
       />
       <span class="unit">{unit}</span>
@@ -99,6 +101,13 @@ function PlaneCutRow({ options, cut, title, range: { min, max } }: PlaneCutRowPr
       </button>
     </div>
   );
+}
+
+/** Gives the typed length in metres. */
+function readPlace(text: string, unit: LengthUnit): number | { readonly problem: string } {
+  const typed = readNumber(text, unit);
+  if ('problem' in typed) return typed;
+  return convertNumber(typed, 'm') ?? { problem: `“${text}” is no length.` };
 }
 
 interface TickProps {

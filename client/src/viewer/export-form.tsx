@@ -2,6 +2,8 @@ import { isEqual, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { ask, Buttons } from '../dialog/ask.tsx';
 import type { Format } from '../model/offers.ts';
+import { NumberInput } from '../parameters/number-input.tsx';
+import { showNumber } from '../parameters/typed-number.ts';
 import { chosenOptions, optionFields, type OptionField } from './export-options.ts';
 
 /** Has the person choose the options of an export. Gives nothing when they don't. */
@@ -93,22 +95,15 @@ function Field({ field, value, onChange }: FieldProps) {
         </label>
       );
     case 'number': {
-      const { isWhole, min, max, above } = input;
+      const { kind: _, ...limits } = input;
       return (
         <label>
           {caption}
-          <input
-            type="number"
-            defaultValue={value === undefined ? '' : String(value)}
-            placeholder={empty}
-            min={min ?? above}
-            max={max}
-            step={isWhole ? 1 : 'any'}
-            onInput={({ currentTarget }) => {
-              const { valueAsNumber: typed } = currentTarget;
-              currentTarget.setCustomValidity(typed === above ? `More than ${above}, please.` : '');
-              onChange(Number.isNaN(typed) ? undefined : typed);
-            }}
+          <NumberInput
+            {...limits}
+            initial={typeof value === 'number' ? value : undefined}
+            placeholder={typeof preset === 'number' ? showNumber(preset) : empty}
+            onInput={onChange}
           />
           {about}
         </label>

@@ -141,9 +141,9 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await app.until(`{
     const labels = Array.from(document.querySelectorAll('dialog label'));
     labels.find(({ textContent }) => textContent.startsWith('Layer height'))?.control.focus();
-    document.activeElement.type === 'number';
+    document.activeElement.inputMode === 'decimal';
   }`);
-  await app.inPage(`document.execCommand('insertText', false, '0.12')`);
+  await app.inPage(`document.execCommand('insertText', false, '0,12')`);
   await app.click('dialog [type=submit]');
   await expect.poll(() => existsSync(program) && layerHeight()).toBe('0.12');
   rmSync(program);
