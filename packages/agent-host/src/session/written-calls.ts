@@ -11,8 +11,8 @@ export function writtenCallIn(answer: string, tools: readonly SessionTool[]): st
 
 /** Asks for a field of the tool, too: {"name": "shell", "thickness": 2} may well be a part of the design. */
 function isCalledIn(text: string, { name, takenInput }: SessionTool): boolean {
-  const { properties, required = [] } = takenInput as {
-    readonly properties: object;
+  const { properties = {}, required = [] } = takenInput as {
+    readonly properties?: object;
     readonly required?: readonly string[];
   };
   const has = (pattern: string) => new RegExp(pattern, 'm').test(text);
