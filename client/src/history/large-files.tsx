@@ -14,7 +14,7 @@ export function LargeFiles({ workspace }: { readonly workspace: Workspace }) {
       <output id="large-files" title={long}>
         {short}
       </output>
-      {facet.state !== 'filling' && (
+      {(facet.state === 'elsewhere' || facet.state === 'failed') && (
         <button
           type="button"
           onClick={() => void history.ask({ type: 'fetchLargeFiles', from: facet.url })}
@@ -49,8 +49,14 @@ export function LargeFilesOffer({ workspace }: { readonly workspace: Workspace }
 }
 
 function wordsOf(facet: LargeFilesFacet): { readonly short: string; readonly long: string } {
-  const { state, files, arrivedBytes, totalBytes, error = '', url = '' } = facet;
+  const { state, files, path = '', arrivedBytes, totalBytes, error = '', url = '' } = facet;
   const count = files === 1 ? '1 large file' : `${files} large files`;
+  if (state === 'unsent') {
+    const names = files === 1 ? path : `${count}, such as ${path},`;
+    const verb = files === 1 ? 'reaches' : 'reach';
+    const long = `${names} ${verb} nobody else without Git LFS. Install it (git-lfs.com), start Qiv again, and run “git lfs push --all origin”.`;
+    return { short: `${count} only here`, long };
+  }
   if (state === 'elsewhere') {
     const short = `${count} ${files === 1 ? 'is' : 'are'} at ${shortNameOf(url)}`;
     return { short, long: `Nothing is fetched from ${addressOf({ url })} until you want that.` };

@@ -25,6 +25,7 @@ export interface BackupOptions extends Pick<OwedPushesOptions, 'computer' | 'que
   readonly port: Pick<
     RevisionPort,
     | 'fetch'
+    | 'largeFileKeepers'
     | 'listRefs'
     | 'listRemoteRefs'
     | 'listRemotes'

@@ -30,7 +30,8 @@ import type { Rewrites } from './rewrites.ts';
 import type { Transfers } from './transfers.ts';
 
 export interface OwedPushesOptions {
-  readonly port: OwedRefsOptions['port'] & Pick<RevisionPort, 'listRemotes' | 'push' | 'readRef'>;
+  readonly port: OwedRefsOptions['port'] &
+    Pick<RevisionPort, 'largeFileKeepers' | 'listRemotes' | 'push' | 'readRef'>;
   readonly operations: Pick<Operations, 'devices' | 'retire' | 'settled'>;
   readonly chats: Pick<Chats, 'areShared' | 'recordAll'>;
   readonly exports: Pick<Exports, 'areShared' | 'record'>;
@@ -120,7 +121,8 @@ export function createOwedPushes(options: OwedPushesOptions): SyncEffects['pushO
     files: PushReport['largeFilesLeft'],
   ): Promise<LargeFilesLeft> => {
     const paths = [...new Set(files.map(({ path }) => path))].toSorted();
-    return { remote: await placeNameOf(name), paths, computer };
+    const { hasGitLfs } = await port.largeFileKeepers();
+    return { remote: await placeNameOf(name), paths, computer, isUnsent: !hasGitLfs };
   };
 
   return async ({ remote, repositoryUrl, withRecords, left, isAsked }, signal) => {

@@ -220,13 +220,13 @@ export async function captureFolder(
   return { tree, unsaved, submodules, folders };
 }
 
-/** Large objects that other attributes have sent into the history itself. Nobody has touched their files. */
+/** Large objects that no line of the attributes names any more. Nobody has touched their files. */
 function untrackedSince(
   previous: ImmutableRevisionTree,
   isTracked: (path: string) => boolean | undefined,
 ): ListedEntry[] {
   return Array.from(previous.entries()).flatMap(({ path, largeObject }) => {
-    const reading = largeObject && isTracked(path) === false && readingOf(previous.file(path)!);
+    const reading = largeObject && isTracked(path) !== true && readingOf(previous.file(path)!);
     return reading ? [{ ...reading, path }] : [];
   });
 }

@@ -21,10 +21,10 @@ export function createReader(
   { largeFiles, inheritedMode, signal }: CaptureOptions,
 ) {
   const pace = createPace();
-  const readOne = async (file: ListedEntry, isLarge: boolean): Promise<Content> => {
+  const readOne = async (file: ListedEntry, isLarge: LargeFileRule): Promise<Content> => {
     const { path, size } = file;
     const { readFileStream } = files;
-    const isByReference = isLarge && size > largeObjectThresholdBytes;
+    const isByReference = size > largeObjectThresholdBytes && isLarge(path, size);
     if (isByReference && largeFiles && readFileStream) {
       const open = () => readFileStream.call(files, path, signal && { signal });
       const deferred = await largeFiles.recorded?.(file, open);
@@ -39,13 +39,18 @@ export function createReader(
     return { content: await files.readFile(path) };
   };
 
+  /** Its size decides how it is read, and it may have grown since it was listed. */
+  const readNow = async (file: ListedEntry, isLarge: LargeFileRule) => {
+    const now = { ...file, ...(await files.stat(file.path)) };
+    return [now, await readOne(now, isLarge)] as const;
+  };
+
   /** Other programs empty a file before they write it anew. */
-  const readOnceWritten = async (file: ListedEntry, isLarge: boolean, read?: Content) => {
-    let [now, found] = [file, read ?? (await readOne(file, isLarge))];
+  const readOnceWritten = async (file: ListedEntry, isLarge: LargeFileRule, read?: Content) => {
+    let [now, found] = read ? [file, read] : await readNow(file, isLarge);
     for (let again = 1; again <= READS_AGAIN && isBeingWritten(now, found); again += 1) {
       await wait(WRITING_MILLISECONDS);
-      now = { ...now, ...(await files.stat(file.path)) };
-      found = await readOne(now, isLarge);
+      [now, found] = await readNow(file, isLarge);
     }
     return [now, found] as const;
   };
@@ -61,7 +66,7 @@ export function createReader(
       refuse: (path: string, reason: UnsavedReason) => void,
       isLarge: LargeFileRule = () => false,
     ): Promise<void> {
-      await mapInLanes(batchesOf(wanted), readingLanes, async (batch) => {
+      const readBatch = async (batch: readonly ListedEntry[]) => {
         signal?.throwIfAborted();
         const small =
           batch.length > 1 && (await files.readSmallFiles?.(batch.map(({ path }) => path)));
@@ -69,19 +74,23 @@ export function createReader(
           await pace();
           const bytes = small && small.get(file.path);
           const read = bytes && { content: bytes };
-          const [now, content] = await readOnceWritten(
-            file,
-            isLarge(file.path, file.size),
-            read || undefined,
-          ).catch((error: unknown) => {
-            const reason = reasonOf(error);
-            if (!reason) return emptyIfMissing(error);
-            refuse(file.path, reason);
-            return [];
-          });
+          const [now, content] = await readOnceWritten(file, isLarge, read || undefined).catch(
+            (error: unknown) => {
+              const reason = reasonOf(error);
+              if (!reason) return emptyIfMissing(error);
+              refuse(file.path, reason);
+              return [];
+            },
+          );
           if (now && content) await take(now, content);
         }
-      });
+      };
+      // Each of these is in memory as a whole until it was taken.
+      const isHeavy = ({ path, size }: ListedEntry) =>
+        size > largeObjectThresholdBytes && !isLarge(path, size);
+      const light = wanted.filter((file) => !isHeavy(file));
+      await mapInLanes(batchesOf(light), readingLanes, readBatch);
+      for (const file of wanted.filter(isHeavy)) await readBatch([file]);
     },
 
     async modeOf({ path, mode }: ListedEntry): Promise<FileMode> {

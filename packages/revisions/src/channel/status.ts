@@ -77,12 +77,17 @@ interface SomePaths {
   readonly paths: readonly string[];
 }
 
-/** Large files whose bytes are still to come from a remote. */
+/** Large files whose bytes are still to come from a remote, or can't go there. */
 export interface LargeFilesFacet {
-  /** "elsewhere": only a remote can have them that the person hasn't agreed to. */
-  readonly state: 'filling' | 'failed' | 'elsewhere';
-  /** How many files are still to come. */
+  /**
+   * "elsewhere": only a remote can have them that the person hasn't agreed to. "unsent": they reach nobody else, since this computer
+   * has no Git LFS.
+   */
+  readonly state: 'filling' | 'failed' | 'elsewhere' | 'unsent';
+  /** How many files are still to come, or to go. */
   readonly files: number;
+  /** One of those that can't go. */
+  readonly path?: string;
   /** The size of these files, and of those that have come since the first one was missed. */
   readonly totalBytes: number;
   readonly arrivedBytes: number;

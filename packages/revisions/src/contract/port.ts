@@ -70,6 +70,8 @@ export interface RevisionPort {
    */
   storeLargeObject(open: () => AsyncIterable<Uint8Array>): Promise<LfsPointer>;
   readLargeObject(pointer: LfsPointer): Promise<Uint8Array | undefined>;
+  /** Who could keep large files. To be asked only where there are some, since Git LFS takes its time to answer. */
+  largeFileKeepers(): Promise<LargeFileKeepers>;
   /** Makes a file of it. False where this computer lacks the object. */
   copyLargeObject(path: string, pointer: LfsPointer): Promise<boolean>;
   /**
@@ -226,6 +228,13 @@ export interface RevisionPortDescription {
   /** The disk keeps no modes: files have those of the head. */
   readonly lacksModes?: true;
   readonly keepsLargeObjectFiles: true;
+}
+
+export interface LargeFileKeepers {
+  /** Git LFS is on this computer. */
+  readonly hasGitLfs: boolean;
+  /** The person made the repository, and decides how it keeps large files. */
+  readonly isAdopted: boolean;
 }
 
 /** The digests that a repository names its objects by. */
@@ -529,7 +538,10 @@ export interface PushRequest extends Attendance {
 
 export interface PushReport {
   readonly refs: readonly RefPushOutcome[];
-  /** What the remote lacks because it takes no large files. They stay owed, and are tried again now and then. */
+  /**
+   * What the remote lacks because it takes no large files, or because this computer has no Git LFS. They stay owed, and are tried
+   * again now and then.
+   */
   readonly largeFilesLeft: readonly LargeFile[];
 }
 

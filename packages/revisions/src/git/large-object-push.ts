@@ -8,7 +8,7 @@ import type { LargeObjectStore } from '../large-objects/store.ts';
 import type { createLargeObjectTransfer } from './large-object-transfer.ts';
 import { readObjects } from './object-batch.ts';
 import type { OfferedRef } from './push-report.ts';
-import { isStorageRefusal, takesNoLargeFiles } from './refusals.ts';
+import { isStorageRefusal, lacksGitLfs, takesNoLargeFiles } from './refusals.ts';
 import { relayedRemote, type RemoteSession } from './relay.ts';
 import { outputAtRemote, remoteFailureOf, runAtRemote } from './remote-commands.ts';
 import type { GitStore, RunOptions } from './store.ts';
@@ -32,7 +32,7 @@ export interface LargeObjectPushOptions {
 /** How many of the refused files are named to the person. */
 const refusedFileLimit = 20;
 
-/** Returns the files that the remote lacks because it takes no large files at all. */
+/** Returns the files that the remote lacks because it takes no large files at all, or because nothing here can send them. */
 export async function pushLargeObjects(options: LargeObjectPushOptions): Promise<LargeFile[]> {
   const { store, largeObjects, transfer, remote, owed = [], session, signal } = options;
   if (await hasNone(options)) return [];
@@ -65,7 +65,7 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
   );
   if (exitCode === 0) return [];
   const said = withoutProgress(stderr);
-  if (takesNoLargeFiles(said)) return held;
+  if (takesNoLargeFiles(said) || lacksGitLfs(said)) return held;
   const bySize = held.toSorted((one, other) => other.size - one.size);
   throw lfsTransferRefusal(
     said,

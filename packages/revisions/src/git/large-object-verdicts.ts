@@ -2,7 +2,7 @@
 
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionRemote } from '../contract/port.ts';
-import { remoteRefusalOf, takesNoLargeFiles } from './refusals.ts';
+import { lacksGitLfs, remoteRefusalOf, takesNoLargeFiles } from './refusals.ts';
 import { engineFailure, type StoreResult } from './store.ts';
 import { hostOf } from './transport-values.ts';
 
@@ -21,7 +21,7 @@ export function transferVerdict(
   const isAbsent = (line: string) => absent.some((form) => asked.has(form.exec(line)?.[1] ?? ''));
   if (said.length > 0 && said.every(isAbsent)) return 'lacks';
   if (said.some((line) => foreign.test(line))) return foreignBytes();
-  if (said.some((line) => line.includes("'lfs' is not a git command"))) {
+  if (lacksGitLfs(stderr)) {
     const message = 'This project’s large files need Git LFS, which is not on this computer.';
     return new RevisionPortError('ENGINE_UNAVAILABLE', message);
   }

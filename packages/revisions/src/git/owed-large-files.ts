@@ -1,4 +1,4 @@
-// Large files that a remote lacks because it takes none. Once their revisions are there, nothing else tells of them.
+// Large files that couldn't go to a remote with their revisions. Once these are there, nothing else tells of the files.
 
 import { join } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
+import type { LargeFileKeepers, RevisionPort, RevisionPortDescription } from '../contract/port.ts';
 import type { ProjectDecisions } from '@zorlen/types';
 import { largeObjectsFolder, openLargeObjectStore } from '../large-objects/store.ts';
 import { createCheckouts, type CheckoutsOptions } from './checkouts.ts';
@@ -64,7 +64,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     if (!(await existsAt(hook))) await installLargeObjectFilters(store);
   };
 
-  const { initStore } = createStoreSetup(store, {
+  const { initStore, openState } = createStoreSetup(store, {
     onCreated: () => {
       foldsCase = undefined;
       lacksLinks = undefined;
@@ -80,6 +80,18 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
     listRemotes: remotes.listRemotes,
     authorizationFor: options.authorizationFor,
   });
+
+  /** A Git LFS that is installed meanwhile counts from the next start on. */
+  let keepers: Promise<LargeFileKeepers> | undefined;
+  const readKeepers = async (): Promise<LargeFileKeepers> => {
+    const { exitCode } = await store.run(['lfs', 'version']);
+    return { hasGitLfs: exitCode === 0, isAdopted: (await openState()).adopted };
+  };
+  const largeFileKeepers = () =>
+    (keepers ??= readKeepers().catch((error: unknown) => {
+      keepers = undefined;
+      throw error;
+    }));
 
   const contents = createContentStore(store, largeObjects);
 
@@ -124,8 +136,10 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
       readContents: contents.readContents,
       transfer,
       ignoresCase,
+      largeFileKeepers,
       onLargeObjects,
     }),
+    largeFileKeepers,
     storeLargeObject: largeObjects.add,
     readLargeObject: largeObjects.read,
     copyLargeObject: largeObjects.copyTo,

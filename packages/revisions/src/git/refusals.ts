@@ -74,6 +74,11 @@ export function takesNoLargeFiles(said: string): boolean {
   return isUnknownCommand.test(said) || isUnknownAddress.test(said);
 }
 
+/** Whether Git has no Git LFS on this computer, by what it says. */
+export function lacksGitLfs(said: string): boolean {
+  return said.includes("'lfs' is not a git command");
+}
+
 /** Returns what a remote says in words for people. */
 export function plainReason(said: string, remote: string): string {
   return fullDisk.test(said) ? `There is no space left in ${remote}.` : said;

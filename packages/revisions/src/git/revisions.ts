@@ -42,6 +42,7 @@ export interface RevisionStoreParts {
   readonly readContents: RevisionPort['readContents'];
   readonly transfer: Pick<RevisionPort, 'fetchLargeObjectsByOid'>;
   readonly ignoresCase: () => Promise<boolean>;
+  readonly largeFileKeepers: RevisionPort['largeFileKeepers'];
   /** Called before the first large object goes into the history. */
   readonly onLargeObjects: () => Promise<void>;
 }
@@ -64,12 +65,13 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
     let cleaned = cleanLargeObjects(tree, options);
     if (cleaned.tree !== tree || cleaned.unread.length > 0) {
       const basis = await Promise.all(parents.map((parent) => listTreeOf(store, parent)));
-      const { sizeable } = cleanLargeObjects(tree, { ...options, basis });
+      const over = { ...options, basis, keepers: await parts.largeFileKeepers() };
+      const { sizeable } = cleanLargeObjects(tree, over);
       const recorded = await recordedAmong(store, sizeable);
-      cleaned = cleanLargeObjects(tree, { ...options, basis, recorded });
+      cleaned = cleanLargeObjects(tree, { ...over, recorded });
       if (cleaned.unread.length > 0) {
         const whole = await withContentsAt(parts, tree, cleaned.unread);
-        cleaned = cleanLargeObjects(whole, { ...options, basis, recorded });
+        cleaned = cleanLargeObjects(whole, { ...over, recorded });
       }
     }
     if (cleaned.hasLargeObjects) await parts.onLargeObjects();

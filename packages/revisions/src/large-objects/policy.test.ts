@@ -7,7 +7,12 @@ import {
   generatedTrackedPatterns,
 } from './generated-blocks.ts';
 import { lfsPointerFor, readLfsPointer } from './pointer.ts';
-import { cleanLargeObjects, largeObjectThresholdBytes, withOwedAttributes } from './policy.ts';
+import {
+  cleanLargeObjects,
+  largeFileRule,
+  largeObjectThresholdBytes,
+  withOwedAttributes,
+} from './policy.ts';
 
 const large = Buffer.alloc(largeObjectThresholdBytes + 1, 'x');
 const options = { format: 'sha1' } as const;
@@ -57,6 +62,42 @@ test('a repository that began without Git LFS goes on as it is', () => {
   expect([...generatedTrackedPatterns(String(textsOf(owed)!['.gitattributes']))]).toEqual([
     '/new.dat',
   ]);
+});
+
+const megabyte = 1_000_000;
+
+test.each([
+  { from: 5, hasGitLfs: true, isAdopted: false, attributes: '' },
+  { from: 101, hasGitLfs: false, isAdopted: false, attributes: '' },
+  { from: 101, hasGitLfs: true, isAdopted: true, attributes: '' },
+  { from: 5, hasGitLfs: true, isAdopted: true, attributes: '*.psd filter=lfs' },
+  { from: 101, hasGitLfs: false, isAdopted: true, attributes: '*.psd filter=lfs' },
+  {
+    from: 101,
+    hasGitLfs: true,
+    isAdopted: true,
+    attributes: generatedGitattributesContent('# *.psd filter=lfs\n', ['huge.stl']),
+  },
+])(
+  'Git LFS gets files from $from MB on (there: $hasGitLfs, in the person’s own repository: $isAdopted, $attributes)',
+  ({ from, attributes, ...keepers }) => {
+    const isLarge = largeFileRule(new Map([['.gitattributes', attributes]]), { keepers });
+    const sizes = [1, 5, 99, 101, 3000];
+    const large = sizes.filter((size) => isLarge('scan.stl', size * megabyte));
+    expect(large).toEqual(sizes.filter((size) => size >= from));
+  },
+);
+
+test('a file stays in the history as long as hosts take it, or have it already', () => {
+  const before = { 'small.dat': 3, 'scan.dat': 95, 'huge.dat': 150 };
+  const recorded = Object.entries(before).map(
+    ([path, size]) => [path, { oid: path, size: size * megabyte }] as const,
+  );
+  const isLarge = largeFileRule(new Map(), { basis: [new Map(recorded)] });
+  expect(isLarge('small.dat', 6 * megabyte)).toBe(true);
+  expect(isLarge('scan.dat', 99 * megabyte)).toBe(false);
+  expect(isLarge('scan.dat', 101 * megabyte)).toBe(true);
+  expect(isLarge('huge.dat', 151 * megabyte)).toBe(false);
 });
 
 test('large files get a line in the attributes, once', () => {

@@ -1,7 +1,7 @@
 // Which files are kept as large objects: those that the attributes send through Git LFS, as Git itself would do, and
 // those that are too large for anything else.
 
-import type { ObjectFormat } from '../contract/port.ts';
+import type { LargeFileKeepers, ObjectFormat } from '../contract/port.ts';
 import { ImmutableRevisionTree, type RevisionFile, type TreeFolder } from '../contract/tree.ts';
 import { blobOid } from '../objects/blob-ids.ts';
 import {
@@ -10,11 +10,14 @@ import {
   type AttributesFiles,
   type AttributesReading,
 } from './attributes.ts';
-import { generatedGitattributesContent } from './generated-blocks.ts';
+import { generatedGitattributesContent, withEmptyBlock } from './generated-blocks.ts';
 import { lfsPointerFor, maximumPointerBytes, pointerFileOf, readLfsPointer } from './pointer.ts';
 
 /** Larger texts can neither be merged nor compared. */
 export const largeObjectThresholdBytes = 4 * 1024 * 1024;
+
+/** Git hosts refuse larger ones, and everything that comes after them. */
+export const largestInHistoryBytes = 100_000_000;
 
 interface RecordedFile {
   readonly oid: string;
@@ -29,6 +32,8 @@ export interface RecordingOptions extends AttributesReading {
   readonly basis?: LargeObjectBasis | undefined;
   /** Contents that some revision has as they are, by their ids. Under any name, they stay so. */
   readonly recorded?: ReadonlySet<string> | undefined;
+  /** Without them, all files count as large that could be. */
+  readonly keepers?: LargeFileKeepers | undefined;
   readonly format: ObjectFormat;
 }
 
@@ -47,10 +52,11 @@ export interface RecordedFiles {
 /** The files as a revision records them. */
 export function cleanLargeObjects(
   tree: ImmutableRevisionTree,
-  { basis = [], recorded = new Set(), ignoreCase = false, format }: RecordingOptions,
+  { basis = [], recorded = new Set(), ignoreCase = false, keepers, format }: RecordingOptions,
 ): RecordedFiles {
-  const verdict = largeObjectVerdict(attributesIn(tree), { ignoreCase });
-  const isLarge = largeRuleOf(verdict, basis);
+  const attributes = attributesIn(tree);
+  const verdict = largeObjectVerdict(attributes, { ignoreCase });
+  const isLarge = largeFileRule(attributes, { basis, ignoreCase, keepers });
   const sizeable = new Set<string>();
   const objects = new Map<string, Uint8Array>();
   const changes = new Map<string, RevisionFile>();
@@ -100,26 +106,35 @@ export function cleanLargeObjects(
 /** Tells from a file's path and size whether it is a large object. */
 export function largeFileRule(
   attributes: AttributesFiles,
-  { basis = [], ignoreCase = false }: Pick<RecordingOptions, 'basis' | 'ignoreCase'>,
+  { ignoreCase = false, ...options }: Omit<RecordingOptions, 'format' | 'recorded'>,
 ): (path: string, size: number) => boolean {
-  return largeRuleOf(largeObjectVerdict(attributes, { ignoreCase }), basis);
+  const verdict = largeObjectVerdict(attributes, { ignoreCase });
+  const isTooLarge = sizeRule(attributes, options);
+  return (path, size) => size > 0 && (verdict(path) ?? isTooLarge(path, size));
 }
 
-function largeRuleOf(
-  verdict: (path: string) => boolean | undefined,
-  basis: LargeObjectBasis,
+/** Tells which files are large objects for their size, where no line of the attributes speaks of them. */
+function sizeRule(
+  attributes: AttributesFiles,
+  { basis = [], keepers }: Pick<RecordingOptions, 'basis' | 'keepers'>,
 ): (path: string, size: number) => boolean {
-  return (path, size) =>
-    size > 0 && (verdict(path) ?? (isTooLarge(size) && !isKeptWhole(basis, path)));
+  const isForGitLfs =
+    !keepers || (keepers.hasGitLfs && (!keepers.isAdopted || namesGitLfs(attributes)));
+  const limit = isForGitLfs ? largeObjectThresholdBytes : largestInHistoryBytes;
+  return (path, size) => size > limit && !isKeptWhole(basis, path, size);
 }
 
-function isTooLarge(size: number): boolean {
-  return size > largeObjectThresholdBytes;
+/** Whether the person uses Git LFS. Our own lines don't tell: a single huge file brings some. */
+function namesGitLfs(attributes: AttributesFiles): boolean {
+  return attributes
+    .values()
+    .some((text) => /^(?!\s*#).*\sfilter=lfs(?:\s|$)/m.test(withEmptyBlock(text)));
 }
 
-/** A repository that began without Git LFS goes on without it for the files that it has. */
-function isKeptWhole(basis: LargeObjectBasis, path: string): boolean {
-  return basis.some((parent) => isTooLarge(parent.get(path)?.size ?? 0));
+/** A repository goes on without Git LFS for the files that it has, as long as its host takes them. */
+function isKeptWhole(basis: LargeObjectBasis, path: string, size: number): boolean {
+  const limit = size > largestInHistoryBytes ? largestInHistoryBytes : largeObjectThresholdBytes;
+  return basis.some((parent) => (parent.get(path)?.size ?? 0) > limit);
 }
 
 /**
@@ -128,13 +143,15 @@ function isKeptWhole(basis: LargeObjectBasis, path: string): boolean {
  */
 export function withOwedAttributes(
   tree: ImmutableRevisionTree,
-  { basis = [], recorded = new Set(), ignoreCase = false, format }: RecordingOptions,
+  { basis, recorded = new Set(), ignoreCase = false, keepers, format }: RecordingOptions,
 ): ImmutableRevisionTree | undefined {
-  const verdict = largeObjectVerdict(attributesIn(tree), { ignoreCase });
+  const attributes = attributesIn(tree);
+  const verdict = largeObjectVerdict(attributes, { ignoreCase });
+  const isTooLarge = sizeRule(attributes, { basis, keepers });
   const owed: string[] = [];
   for (const { path, content, largeObject, deferred } of tree.entries()) {
-    const isLarge = largeObject !== undefined || isTooLarge(deferred?.size ?? content.length);
-    if (!isLarge || verdict(path) !== undefined || isKeptWhole(basis, path)) continue;
+    const isLarge = largeObject !== undefined || isTooLarge(path, deferred?.size ?? content.length);
+    if (!isLarge || verdict(path) !== undefined) continue;
     if (largeObject || !recorded.has(deferred?.oid ?? blobOid(content, format))) owed.push(path);
   }
   if (owed.length === 0) return undefined;

@@ -10,6 +10,7 @@ import type {
   TreeFolder,
   TreeItem,
 } from '../contract/tree.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { blobOid } from '../objects/blob-ids.ts';
 
 export type TextEncoding = 'utf8' | 'utf8-bom' | 'utf-16le' | 'utf-16be' | 'utf-32' | 'binary';
@@ -85,8 +86,10 @@ interface Decoded {
 
 function decode(file: RevisionFile | undefined): Decoded {
   if (!file) return { kind: 'text', text: '', encoding: 'utf8' };
-  if (file.largeObject) return { kind: 'binary', text: '', encoding: 'binary' };
-  const { content } = file;
+  const { content, largeObject } = file;
+  if (largeObject || content.length > largeObjectThresholdBytes) {
+    return { kind: 'binary', text: '', encoding: 'binary' }; // no page could show the text
+  }
   const begins = (...mark: readonly number[]) =>
     mark.every((byte, index) => content[index] === byte);
   if (begins(0, 0, 0xfe, 0xff) || begins(0xff, 0xfe, 0, 0)) {

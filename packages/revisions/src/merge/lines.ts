@@ -36,9 +36,9 @@ export function diffHunks(
   while (common < base.length && common < target.length && base[common] === target[common]) {
     common += 1;
   }
+  const width = target.length - common + 1;
+  if ((base.length - common + 1) * width > maxDiffCells) return undefined;
   const [from, to] = numbered(base.slice(common), target.slice(common));
-  const width = to.length + 1;
-  if ((from.length + 1) * width > maxDiffCells) return undefined;
 
   // Each cell has the length of the longest common subsequence from there on.
   // With so few cells, none of them can reach 65,536.

@@ -30,7 +30,13 @@ export interface TextSides {
   readonly theirs: string;
 }
 
+/** For longer ones, the lists of their lines would take gigabytes. */
+const longestText = 4 * 1024 * 1024; // UTF-16 code units
+
 export function mergeText(texts: TextSides, prefer?: Preference): TextMerge {
+  if (Object.values(texts).some((text: string) => text.length > longestText)) {
+    return { status: 'conflicted', reason: 'analysis-limit' };
+  }
   const base = splitLines(texts.base);
   const ours = diffHunks(base, splitLines(texts.ours));
   const theirs = ours && diffHunks(base, splitLines(texts.theirs));

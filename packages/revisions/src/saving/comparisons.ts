@@ -9,7 +9,7 @@ import { readingOf } from '../capture/readings.ts';
 import { createListing, emptyIfMissing } from '../capture/listing.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { isLink, type ImmutableRevisionTree } from '../contract/tree.ts';
-import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { largeObjectThresholdBytes, largestInHistoryBytes } from '../large-objects/policy.ts';
 import { createPace } from '../objects/pace.ts';
 import {
   formatCompareRecord,
@@ -38,7 +38,13 @@ const keepMilliseconds = 5000;
 export interface ComparisonsOptions {
   readonly port: Pick<
     RevisionPort,
-    'describe' | 'ignoreContext' | 'listTree' | 'listWorktrees' | 'readRevision' | 'readTree'
+    | 'describe'
+    | 'ignoreContext'
+    | 'largeFileKeepers'
+    | 'listTree'
+    | 'listWorktrees'
+    | 'readRevision'
+    | 'readTree'
   >;
   readonly captures: Captures;
   readonly stayingFiles: Pick<StayingFiles, 'keep'>;
@@ -56,9 +62,12 @@ export function createComparisons(options: ComparisonsOptions) {
   const pending = new Map<string, () => void>();
   const unread = new Map<string, ReadonlyMap<string, FileNow>>();
 
-  const rulesOf = async () => {
+  const rulesOf = async (files: readonly ComparedFile[]) => {
     const { version, objectFormat, ignoreCase = false } = await port.describe();
-    const rules = [version, objectFormat, ignoreCase, largeObjectThresholdBytes];
+    const hasLarge = files.some(([, size]) => size > largeObjectThresholdBytes);
+    const keepers = hasLarge && (await port.largeFileKeepers());
+    const limits = [largeObjectThresholdBytes, largestInHistoryBytes];
+    const rules = [version, objectFormat, ignoreCase, limits, keepers];
     return sha256Hex(Buffer.from(JSON.stringify(rules)));
   };
 
@@ -93,7 +102,7 @@ export function createComparisons(options: ComparisonsOptions) {
     const place = await placeOf(port, checkoutId);
     const ignores = await ignoresOf(place, context, ignored);
     const { treeId } = await recording.recordable(tree, head);
-    const rules = await rulesOf();
+    const rules = await rulesOf(files);
     const record = { rules, head, ignores, ignored: [...ignored], files, treeId };
     const path = pathOf(checkoutId);
     await makeRepositoryFolder(dirname(path));
@@ -122,7 +131,7 @@ export function createComparisons(options: ComparisonsOptions) {
       const isSameCheckout =
         record.head === place.baseRevisionId &&
         record.ignores === (await ignoresOf(place, context, record.ignored)) &&
-        record.rules === (await rulesOf());
+        record.rules === (await rulesOf(record.files));
       if (!isSameCheckout) return undefined;
       const ignored = new Set(record.ignored);
       const now = await filesNow(filesOf(place), (path) => coversPath(ignored, path));

@@ -35,6 +35,7 @@ export type RecordingPort = Pick<
   RevisionPort,
   | 'attributesBeside'
   | 'describe'
+  | 'largeFileKeepers'
   | 'listTree'
   | 'readContents'
   | 'recordedAmong'
@@ -94,9 +95,10 @@ export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles
       let owing: ImmutableRevisionTree | undefined;
       if (cleaned.hasLargeObjects || cleaned.unread.length > 0) {
         const basis = await basisOf(head);
-        const { sizeable } = cleanLargeObjects(given, { basis, ignoreCase, format });
+        const keepers = await port.largeFileKeepers();
+        const { sizeable } = cleanLargeObjects(given, { basis, ignoreCase, keepers, format });
         const recorded = await port.recordedAmong(sizeable);
-        const over = { basis, recorded, ignoreCase, format };
+        const over = { basis, recorded, ignoreCase, keepers, format };
         if (cleaned.unread.length > 0) {
           tree = await withContentsAt(port, given, cleanLargeObjects(given, over).unread);
         }
@@ -164,7 +166,8 @@ export function createRecording(port: RecordingPort, earlierFiles?: EarlierFiles
           const { ignoreCase = false } = await describe();
           const basis = await basisOf(head);
           isTracked = largeObjectVerdict(attributes, { ignoreCase });
-          const isLarge = largeFileRule(attributes, { basis, ignoreCase });
+          const keepers = await port.largeFileKeepers();
+          const isLarge = largeFileRule(attributes, { basis, ignoreCase, keepers });
           // A file that is in the history itself is read whole: it stays there unless it has changed.
           const mayBeRecorded = (path: string, size: number) =>
             size <= MAX_WHOLE_BYTES && basis.some((parent) => parent.get(path)?.size === size);

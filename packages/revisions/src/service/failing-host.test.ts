@@ -96,6 +96,7 @@ test('a host that takes no large files gets everything else', async (context) =>
   context.skip(!canRun('git-lfs'));
   const { server, host, there, write, says, saying, isWhole } = await openBackedUp();
   server.refusal = { path: /info\/lfs/, status: 404 };
+  write('.gitattributes', '*.stl filter=lfs -text\n');
   write('scan.stl', 'solid '.repeat(1_000_000));
   await saying(`${host} takes no large files. The new scan.stl is only on ${hostname()}.`);
   write('plate.scad', 'sphere(2);');

@@ -72,8 +72,10 @@ test('tells what is missing, tries again when asked to, and leaves alone what th
   expect(git('show', '--format=', '--name-only')).toBe('mine.bin');
 });
 
-test('a large file that the history has as it is stays so, wherever and whenever it comes back', async () => {
+test('a large file that the history has as it is stays so, wherever and whenever it comes back', async (context) => {
+  context.skip(!canRun('git-lfs'));
   const { folder, git } = createRepository();
+  writeFileSync(join(folder, '.gitattributes'), '*.psd filter=lfs\n');
   const part = Buffer.alloc(5 * 1024 * 1024, 'part');
   writeFileSync(join(folder, 'part.stl'), part);
   git('add', '.');

@@ -21,6 +21,7 @@ import type { EarlierFiles } from '../saving/earlier-files.ts';
 import { placeOf, rootOf } from '../saving/places.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { wordsOfLargeFiles } from '../workflows/sync-failures.ts';
+import { createUnsentFiles } from './unsent-files.ts';
 
 export interface LargeFilesOptions {
   readonly project: Pick<RunningProject, 'facts'>;
@@ -29,6 +30,8 @@ export interface LargeFilesOptions {
     | 'agreeToLargeObjectsFrom'
     | 'describe'
     | 'fetchLargeObjectsByOid'
+    | 'largeFileKeepers'
+    | 'listRemotes'
     | 'listTree'
     | 'listWorktrees'
     | 'noteFilledFiles'
@@ -84,6 +87,8 @@ export function createLargeFiles(options: LargeFilesOptions) {
       if (!isClosed) progress.emit();
     });
   };
+
+  const unsentFiles = createUnsentFiles({ port, changed });
 
   /** People know a file by its name, and the computer that has it. */
   const withOrigin = async (checkoutId: string, error: unknown): Promise<unknown> => {
@@ -158,6 +163,7 @@ export function createLargeFiles(options: LargeFilesOptions) {
         paths: Array.from(tree.entries(), ({ path }) => path),
         texts: attributesIn(tree),
       }));
+      await unsentFiles.look(checkoutId, tree);
     }
     if (isClosed || (!tree && !fills.has(checkoutId))) return;
     const { ignoreCase = false } = await port.describe();
@@ -230,7 +236,7 @@ export function createLargeFiles(options: LargeFilesOptions) {
     },
 
     statusOf(checkoutId = ''): Pick<RevisionStatus, 'largeFiles' | 'largeFilesInHistory'> {
-      const largeFiles = fills.get(checkoutId)?.fill.progress;
+      const largeFiles = fills.get(checkoutId)?.fill.progress ?? unsentFiles.facetOf(checkoutId);
       const count = historic.get(checkoutId)?.count ?? 0;
       return {
         ...(largeFiles && { largeFiles }),

@@ -6,9 +6,11 @@ import { openTwoComputers } from '../fixtures/two-computers.ts';
 
 const megabyte = 1024 * 1024;
 
+const attributes = { '.gitattributes': '*.step filter=lfs diff=lfs merge=lfs -text\n' };
+
 test('each version of a large file reaches the other computer', async (context) => {
   context.skip(!canRun('git-lfs'));
-  const { one, other } = await openTwoComputers({ 'plate.scad': 'cube(1);\n' });
+  const { one, other } = await openTwoComputers(attributes);
   for (const letter of 'ab') {
     const bytes = Buffer.alloc(5 * megabyte, letter);
     writeFileSync(join(one.folder, 'part.step'), bytes);
@@ -40,7 +42,10 @@ test('modules that two people add side by side reach both, and nobody is asked',
 test('where a host takes no large files, the other computer goes on with the earlier version', async (context) => {
   context.skip(!canRun('git-lfs'));
   const earlier = Buffer.alloc(3 * megabyte, 'earlier');
-  const { one, other, takesLargeFiles } = await openTwoComputers({ 'scan.step': earlier });
+  const { one, other, takesLargeFiles } = await openTwoComputers({
+    ...attributes,
+    'scan.step': earlier,
+  });
   const scan = join(other.folder, 'scan.step');
   const isThere = (bytes: Uint8Array) => expect(readFileSync(scan).equals(bytes)).toBe(true);
   takesLargeFiles(false);
@@ -89,7 +94,7 @@ test('where a host takes no large files, the other computer goes on with the ear
 test('the earlier version of a large file is there again after a look at another branch', async (context) => {
   context.skip(!canRun('git-lfs'));
   const earlier = Buffer.alloc(5 * megabyte, 'earlier');
-  const { one, other, takesLargeFiles } = await openTwoComputers({ 'plate.scad': 'cube(1);\n' });
+  const { one, other, takesLargeFiles } = await openTwoComputers(attributes);
   const scan = join(other.folder, 'scan.step');
   const isThere = (bytes: Uint8Array) => expect(readFileSync(scan).equals(bytes)).toBe(true);
   writeFileSync(join(one.folder, 'scan.step'), earlier);

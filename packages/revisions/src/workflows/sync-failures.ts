@@ -55,23 +55,30 @@ export function retryAfter(tries: number): number {
   return Math.min(longestRetry, firstRetry * 2 ** (tries - 1));
 }
 
-/** What a host without Git LFS lacks. */
+/** What a remote lacks since Git LFS is missing there or here. */
 export interface LargeFilesLeft {
   /** The host, as people call it. */
   readonly remote: string;
   readonly paths: readonly string[];
   /** Which computer has them. Absent where nobody has noted it. */
   readonly computer?: string | undefined;
+  /** That computer is the one without Git LFS, and not the host. */
+  readonly isUnsent?: boolean;
 }
 
 export function wordsOfLargeFiles({
   remote,
   paths,
   computer = 'the computer that saved it',
+  isUnsent = false,
 }: LargeFilesLeft): string {
   const [first = '', second, ...further] = paths;
   const names =
     further.length > 0 ? `${first}, ${second} and ${further.length} more` : paths.join(' and ');
   const verb = paths.length === 1 ? 'is' : 'are';
-  return `${remote} takes no large files. The new ${names} ${verb} only on ${computer}.`;
+  const place = `The new ${names} ${verb} only on ${computer}`;
+  return isUnsent ? `${place}. ${needsGitLfs}` : `${remote} takes no large files. ${place}.`;
 }
+
+const needsGitLfs =
+  'Install Git LFS there to send large files. It is free: git-lfs.com, or “git-lfs” among the packages of your Linux.';
