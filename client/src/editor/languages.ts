@@ -9,7 +9,7 @@ const languages: readonly (readonly [endings: readonly string[], load: Load])[] 
   [['.js', '.mjs', '.cjs', '.jscad'], async () => (await import('./script-languages.ts')).script()],
   [['.json', '.gltf'], async () => (await import('@codemirror/lang-json')).json()],
   [['.md'], async () => (await import('@codemirror/lang-markdown')).markdown()],
-  [['.py'], async () => (await import('@codemirror/lang-python')).python()],
+  [['.py'], python],
   [['.scad'], async () => stream((await import('./modelling-languages.ts')).openscad)],
   [['.kcl'], async () => stream((await import('./modelling-languages.ts')).kcl)],
   [['.css'], async () => stream((await import('@codemirror/legacy-modes/mode/css')).css)],
@@ -30,6 +30,12 @@ export async function languageOf(path: string): Promise<LanguageSupport | undefi
   const name = path.toLowerCase();
   const found = languages.find(([endings]) => endings.some((ending) => name.endsWith(ending)));
   return found?.[1]();
+}
+
+async function python(): Promise<LanguageSupport> {
+  const { LanguageSupport } = await import('@codemirror/language');
+  const { language, support } = (await import('@codemirror/lang-python')).python();
+  return new LanguageSupport(language, [support, (await import('./docstrings.ts')).docstrings]);
 }
 
 async function stream(parser: StreamParser<unknown>): Promise<LanguageSupport> {
