@@ -2,12 +2,15 @@
 
 import {
   escapeSegment,
+  formatPointer,
   getOwn,
   isEqual,
   isPlainRecord,
+  resolvePointer,
   setOwn,
   type JsonValue,
 } from '@zorlen/core';
+import type { ParameterGroup, ParameterRecord } from '@zorlen/types';
 import type { Preference } from './text.ts';
 
 /** Reads and writes the saved parameters of a model. Both fail on what is no valid record. */
@@ -76,11 +79,73 @@ export function mergeParameterRecord(
   const { read, serialize } = codec;
   const conflicts: string[] = [];
   try {
-    const values = { base: read(sides.base), ours: read(sides.ours), theirs: read(sides.theirs) };
-    const merged = mergeJsonValue(values, '', { conflicts, prefer });
+    const records = { base: read(sides.base), ours: read(sides.ours), theirs: read(sides.theirs) };
+    const merged = mergeRecords(records as unknown as Sides<ParameterRecord>, {
+      conflicts,
+      prefer,
+    });
     if (conflicts.length > 0 && !prefer) return conflicted('overlap', conflicts);
-    return { status: 'merged', content: serialize(merged!) };
+    return { status: 'merged', content: serialize(merged as unknown as JsonValue) };
   } catch {
     return conflicted('invalid');
   }
+}
+
+function mergeRecords(records: Sides<ParameterRecord>, notes: MergeNotes): ParameterRecord {
+  const numbers = mapSides(records, withoutUnits) as unknown as Sides<JsonValue>;
+  const merged = mergeJsonValue(numbers, '', notes) as unknown as ParameterRecord;
+  const groups = Object.entries(merged.groups).map(([name, { values }]) => {
+    const { base, ours, theirs } = mapSides(records, (record) => getOwn(record.groups, name));
+    if (!ours || !theirs) return [name, ours ?? theirs]; // the other side has no such group
+    const sides = { base: base ?? { values: {} }, ours, theirs };
+    return [name, withUnits(values, sides, formatPointer(['groups', name, 'values']), notes)];
+  });
+  return { ...merged, groups: Object.fromEntries(groups) as ParameterRecord['groups'] };
+}
+
+function mapSides<From, To>(sides: Sides<From>, to: (side: From) => To): Sides<To> {
+  return { base: to(sides.base), ours: to(sides.ours), theirs: to(sides.theirs) };
+}
+
+function withoutUnits({ activeGroup, groups }: ParameterRecord): ParameterRecord {
+  const numbers = Object.entries(groups).map(([name, { values }]) => [name, { values }]);
+  return { activeGroup, groups: Object.fromEntries(numbers) as ParameterRecord['groups'] };
+}
+
+/**
+ * A number keeps the unit of the side that it is from. Units stand in tables of their own: merged like all other values, 12 mm
+ * on one side and a chosen inch on the other would become 12 inches.
+ */
+function withUnits(
+  values: ParameterGroup['values'],
+  { base, ours, theirs }: Sides<ParameterGroup>,
+  place: string,
+  notes: MergeNotes,
+): ParameterGroup {
+  const units: Record<string, string> = {};
+  const sourceUnits: Record<string, string> = {};
+  for (const pointer of Object.keys({ ...ours.units, ...theirs.units })) {
+    const number = resolvePointer(values, pointer);
+    const has = (side: ParameterGroup) => isEqual(resolvePointer(side.values, pointer), number);
+    const unitIn = (side: ParameterGroup): JsonValue => [
+      getOwn(side.units ?? {}, pointer) ?? null,
+      getOwn(side.sourceUnits ?? {}, pointer) ?? null,
+    ];
+    const unit =
+      has(ours) && has(theirs)
+        ? mergeJsonValue(
+            { base: has(base) ? unitIn(base) : null, ours: unitIn(ours), theirs: unitIn(theirs) },
+            `${place}${pointer}`,
+            notes,
+          )
+        : unitIn(has(theirs) ? theirs : ours);
+    const [chosen, source] = unit as readonly (string | null)[];
+    if (chosen) setOwn(units, pointer, chosen);
+    if (source) setOwn(sourceUnits, pointer, source);
+  }
+  return {
+    values,
+    ...(Object.keys(units).length > 0 && { units }),
+    ...(Object.keys(sourceUnits).length > 0 && { sourceUnits }),
+  };
 }

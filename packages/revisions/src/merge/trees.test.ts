@@ -243,3 +243,43 @@ test('merges the first values that two computers have set for a model', () => {
     mergeRevisionTrees(none, first({ height: 90 }), first({ height: 75 }), { parameters: codec }),
   ).toMatchObject({ conflicts: [{ path, pointers: ['/groups/default/values/height'] }] });
 });
+
+const inch = { units: { '/w': '[in_i]' }, sourceUnits: { '/w': '[in_i]' } };
+const centimetre = { units: { '/w': 'cm' }, sourceUnits: { '/w': 'cm' } };
+const place = '/groups/default/values/w';
+
+test.each<[what: string, base: Group, ours: Group, theirs: Group, merged: Group | string]>([
+  ['of the number', {}, { w: 12 }, { ...inch }, { w: 12 }],
+  ['of the number', { w: 5 }, { w: 5, ...centimetre }, { w: 6 }, { w: 6 }],
+  ['that one side chose', { w: 0 }, { w: 0, ...inch }, { w: 0 }, { w: 0, ...inch }],
+  ['that one side gave up', { w: 1, ...inch }, { w: 25.4 }, { w: 1, ...inch }, { w: 25.4 }],
+  ['of either number', { w: 5 }, { w: 12 }, { w: 1, ...inch }, place],
+  ['of one number', { w: 5 }, { w: 12 }, { w: 12, ...inch }, place],
+  ['of no number', {}, { ...centimetre }, { ...inch }, place],
+])('merges saved numbers with the unit %s', (_what, base, ours, theirs, merged) => {
+  const parameters = { read: requireParameterRecord, serialize: serializeParameterRecord } as never;
+  const recordOf = ({ w, ...units }: Group) => {
+    const values = { ...(w !== undefined && { w }) };
+    return serializeParameterRecord({
+      activeGroup: 'default',
+      groups: { default: { values, ...units } },
+    });
+  };
+  const sides = { base: recordOf(base), ours: recordOf(ours), theirs: recordOf(theirs) };
+  const asked = mergeParameterRecord('p', sides, { codec: parameters });
+  if (typeof merged === 'string') expect(asked).toMatchObject({ conflict: { pointers: [merged] } });
+  else expect(asked).toEqual({ status: 'merged', content: recordOf(merged) });
+  for (const prefer of ['ours', 'theirs'] as const) {
+    const content = typeof merged === 'string' ? sides[prefer] : recordOf(merged);
+    expect(mergeParameterRecord('p', sides, { codec: parameters, prefer })).toEqual({
+      status: 'merged',
+      content,
+    });
+  }
+});
+
+interface Group {
+  readonly w?: number;
+  readonly units?: Readonly<Record<string, string>>;
+  readonly sourceUnits?: Readonly<Record<string, string>>;
+}
