@@ -9,13 +9,11 @@ export interface LateOpening<Value> {
   end(): Promise<Value | undefined>;
 }
 
-const pause = 2000; // milliseconds
-
 /** Opens something that can't be opened for now, as soon as it can. */
 export function openInTime<Value>(
   open: () => Promise<Value>,
-  /** Returns whether it may become possible without anybody asking. */
-  failed: (error: unknown) => boolean,
+  /** Returns after how many milliseconds it may have become possible without anybody asking, if ever. */
+  failed: (error: unknown) => number | undefined,
 ): LateOpening<Value> {
   const opened = Promise.withResolvers<Value>();
   let attempt: Promise<Value> | undefined;
@@ -30,7 +28,8 @@ export function openInTime<Value>(
       return value;
     } catch (error) {
       attempt = undefined;
-      if (failed(error) && !isOver)
+      const pause = failed(error);
+      if (pause !== undefined && !isOver)
         callOff = after(pause, () => void tryNow().catch(() => undefined));
       throw error;
     }

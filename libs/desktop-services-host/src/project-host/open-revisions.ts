@@ -79,7 +79,7 @@ export function openRevisions(
     const reason = messageOf(error);
     if (reason !== lastReason) warn('This project has no history for now.', error);
     lastReason = reason;
-    return ['FOLDER_MISSING', 'ENGINE_UNAVAILABLE'].includes(codeOf(error) ?? '');
+    return retryMilliseconds[codeOf(error) ?? ''];
   });
   const endHurry = fileSystem.pending.subscribe(
     ({ root, paths }) =>
@@ -112,6 +112,14 @@ export function openRevisions(
     },
   };
 }
+
+/** How soon to try again, by what was wrong. To see whether files fit on the disk, all of them are listed. */
+const retryMilliseconds: Readonly<Record<string, number>> = {
+  FOLDER_MISSING: 2000,
+  ENGINE_UNAVAILABLE: 2000,
+  DISK_FULL: 60_000,
+  ENOSPC: 60_000,
+};
 
 /** Windows bounds the length of paths, and Git has long names of its own below this one. */
 function shortIdOf(root: string): string {

@@ -27,7 +27,7 @@ test('turns are saved from when there is a history, and one that began before en
       if (!isThere) throw new Error('There is no Git.');
       return { turns } as unknown as ProjectRevisions;
     },
-    () => false,
+    () => undefined,
   );
   const left: string[] = [];
   const port = turnsOf(opening, { workspaceRoot: '/project', projectId: 'p' }).placement({

@@ -4,6 +4,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -33,6 +34,7 @@ function openCaptures() {
   const files = new NodeFsProvider(folder);
   const filesOf = () => files;
   const captures = createCaptures({
+    workspaceRoot: folder,
     port,
     recording: createRecording(port),
     stayingFiles: createStayingFiles({
@@ -201,15 +203,49 @@ test('what is edited goes into the store with the save, and leaves the memory th
   );
 });
 
-test('a large file moves into the history once the attributes keep it from Git LFS', async () => {
+test.each([
+  ['keep it from Git LFS', '*.stl -filter\n'],
+  ['no longer name it', ''],
+])('a large file moves into the history once the attributes %s', async (_what, attributes) => {
   captureLater();
   const { folder, git, capture } = openCaptures();
+  writeFileSync(join(folder, '.gitattributes'), '*.stl filter=lfs\n');
   writeFileSync(join(folder, 'scan.stl'), Buffer.alloc(largeObjectThresholdBytes + 1, 'scan '));
   expect((await capture()).file('scan.stl')).toHaveProperty('largeObject');
-  writeFileSync(join(folder, '.gitattributes'), '*.stl -filter\n');
+  writeFileSync(join(folder, '.gitattributes'), attributes);
   const tree = await capture();
   git('add', '--all');
   expect(revisionTreeId(tree, 'sha1')).toBe(git('write-tree'));
+});
+
+test('files that would fill the disk are refused before any is copied, as long as they are new', async () => {
+  const { folder, git, port, captures, capture } = openCaptures();
+  const disk = { free: 0 };
+  const { promises } = process.getBuiltinModule('node:fs');
+  vi.spyOn(promises, 'statfs').mockImplementation(async () => {
+    const { free: bavail } = disk;
+    return { bavail, blocks: 100_000, bsize: 1_000_000 } as never;
+  });
+  const write = (path: string, megabytes: number) => {
+    writeFileSync(join(folder, path), path);
+    truncateSync(join(folder, path), megabytes * 1_000_000);
+  };
+  for (const index of Array(5).keys()) write(`photo-${index}`, 9);
+  disk.free = 80;
+  const message = 'The new files take 45 MB in the history, and only 80 MB are free on the disk.';
+  await expect(capture()).rejects.toMatchObject({ code: 'DISK_FULL', message });
+  expect(git('count-objects')).toBe('0 objects, 0 kilobytes');
+  disk.free = 100; // a single scan mustn't keep everything else from being saved
+  const tree = await capture();
+  disk.free = 60;
+  expect((await capture()).size).toBe(5); // whoever was written just now is read again
+  const { commitId: head } = await port.writeRevision(revisionOf(tree));
+  captures.forget('live');
+  const place = { id: 'live', projectId: 'project', root: folder, kind: 'live' } as const;
+  await captures.capture({ ...place, baseRevisionId: head });
+  write('photo-5', 40);
+  const again = captures.capture({ ...place, baseRevisionId: head });
+  await expect(again).rejects.toThrow('The new files take 40 MB');
 });
 
 test('a key that comes right after its ignore rule is left out, also when Git has told the rules before', async () => {

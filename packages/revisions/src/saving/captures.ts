@@ -23,6 +23,7 @@ import {
   withOthers,
   withUnreadable,
 } from './as-in-head.ts';
+import { assertRoomFor } from './disk-room.ts';
 import type { FilteredFiles } from './filtered-files.ts';
 import { ignoredAmongFresh, mostAskedPaths } from './fresh-files.ts';
 import type { OwnRepositories } from './own-repositories.ts';
@@ -40,6 +41,8 @@ export interface CaptureMemo extends Capture {
 }
 
 export interface CapturesOptions {
+  /** The project folder. */
+  readonly workspaceRoot: string;
   readonly port: Pick<
     RevisionPort,
     | 'describe'
@@ -97,7 +100,8 @@ export type Captures = ReturnType<typeof createCaptures>;
 
 /** Captures checkouts, each over its last capture. */
 export function createCaptures(options: CapturesOptions) {
-  const { port, recording, stayingFiles, filteredFiles, ownRepositories, filesOf } = options;
+  const { workspaceRoot, port, recording, filesOf } = options;
+  const { stayingFiles, filteredFiles, ownRepositories } = options;
   const memos = new Map<string, CaptureMemo>();
   /** Files that the first capture needn't read. */
   const beginnings = new Map<string, ImmutableRevisionTree>();
@@ -149,6 +153,8 @@ export function createCaptures(options: CapturesOptions) {
         assertRulesHold(files, askedAt, earlierRules);
         const fresh = files.flatMap(({ path }) => (memo?.tree.has(path) ? [] : path));
         for (const path of await ignoredAmongFresh(port, place, fresh)) ignoredLate.add(path);
+        const wanted = files.filter(({ path }) => !ignoredLate.has(path));
+        await assertRoomFor(wanted, { port, folder: workspaceRoot, head, captured: memo?.tree });
         return ignoredLate;
       },
       ...(lacksModes && {

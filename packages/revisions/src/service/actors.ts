@@ -102,6 +102,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     recordPathOf: (checkoutId) => recordOf(`left/${encodeURIComponent(checkoutId)}.json`),
   });
   const captures = createCaptures({
+    workspaceRoot,
     port,
     recording,
     stayingFiles,
