@@ -31,7 +31,9 @@ export function Panel({ workspace }: PanelProps) {
     );
   }
   const { branchVerb, conflicts } = status;
-  const branches = status.branches.filter(({ name }) => !name.startsWith('conflicts/'));
+  const branches = status.branches.filter(
+    ({ name, isDiscarded }) => !name.startsWith('conflicts/') && !isDiscarded,
+  );
   return (
     <div id="branches">
       {conflicts.length > 0 && (
@@ -212,8 +214,13 @@ async function askForName(
 ): Promise<string | undefined> {
   const isAsBefore = (words: string) => words === question.value;
   const check = (words: string) => {
-    const taken = history.status.value?.branches.map(({ name }) => name) ?? [];
-    return isAsBefore(words) ? undefined : problemOfName(branchNamedBy(words), taken);
+    if (isAsBefore(words)) return undefined;
+    const { branches = [] } = history.status.value ?? {};
+    const name = branchNamedBy(words);
+    const isDiscarded = branches.some((one) => one.name === name && one.isDiscarded);
+    if (isDiscarded) return 'A discarded branch was called so. Use another name.';
+    const taken = branches.map((one) => one.name);
+    return problemOfName(name, taken);
   };
   const words = await askForText({ ...question, check });
   return words === undefined || isAsBefore(words) ? undefined : branchNamedBy(words);

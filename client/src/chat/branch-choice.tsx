@@ -14,6 +14,7 @@ export function BranchChoice({ state, history, isWorking }: BranchChoiceProps) {
   const { value: status } = history.status;
   const { value: chosen } = state.branch;
   const names = (status?.branches ?? [])
+    .filter(({ isDiscarded }) => !isDiscarded)
     .map(({ name }) => name)
     .filter((name) => !name.startsWith('conflicts/') && name !== status?.line?.name);
   if (names.length === 0 && chosen === undefined) return null;

@@ -201,6 +201,8 @@ export interface BranchRow {
   readonly leaseChatIds: readonly string[];
   readonly onRemote?: boolean;
   readonly remoteHead?: string;
+  /** Only the backup still has it, so its name is taken. */
+  readonly isDiscarded?: true;
 }
 
 export interface BranchVerbFacet {

@@ -117,3 +117,29 @@ test('the earlier version of a large file is there again after a look at another
   isThere(ofSide);
   expect(other.git('log', '--format=%s', '-1', 'main')).toBe(one.git('log', '--format=%s', '-1'));
 });
+
+test('a discarded branch is gone for everybody until somebody goes on with it, and keeps its name', async () => {
+  const { one, other } = await openTwoComputers({ 'tower.scad': 'cube(1);\n' });
+  const stateAt = async ({ revisions, look }: typeof one) => {
+    if (revisions.status.sync.state !== 'pending') look();
+    const branch = revisions.status.branches.find(({ name }) => name === 'square');
+    return branch && [branch.head !== undefined, branch.isDiscarded ?? false];
+  };
+  await one.goTo('square', 'createBranch');
+  await one.goTo('square');
+  writeFileSync(join(one.folder, 'tower.scad'), 'cube(2);\n');
+  await one.isBackedUp('square');
+  await eventually(async () => expect(await stateAt(other)).toEqual([false, false]));
+  await other.goTo('square');
+  await one.goTo('main');
+  await one.goTo('square', 'discardBranch');
+  await eventually(async () => expect(await stateAt(one)).toEqual([false, true]));
+  writeFileSync(join(other.folder, 'tower.scad'), 'cube(3);\n');
+  await other.isBackedUp('square');
+  await eventually(async () => expect(await stateAt(one)).toEqual([false, false]));
+  await other.goTo('main');
+  await other.goTo('square', 'discardBranch');
+  for (const computer of [one, other]) {
+    await eventually(async () => expect(await stateAt(computer)).toEqual([false, true]));
+  }
+});

@@ -249,6 +249,8 @@ export interface ListedBranch {
   readonly head?: string | undefined;
   readonly onRemote?: boolean | undefined;
   readonly remoteHead?: string | undefined;
+  /** Only the backup has it, and somebody has discarded it as it is there. */
+  readonly isDiscarded?: true;
 }
 
 export type ConflictFact =

@@ -92,9 +92,10 @@ export function selectBranches(state: ProjectState): BranchRow[] {
   return [...rows.values()];
 }
 
-function onRemoteOf({ onRemote, remoteHead }: Partial<ListedBranch> = {}) {
+function onRemoteOf({ onRemote, remoteHead, isDiscarded }: Partial<ListedBranch> = {}) {
   return {
     ...(onRemote !== undefined && { onRemote }),
     ...(remoteHead !== undefined && { remoteHead }),
+    ...(isDiscarded && { isDiscarded }),
   };
 }
