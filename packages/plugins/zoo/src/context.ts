@@ -10,6 +10,8 @@ export interface ZooContext {
   readonly kclUtils: KclUtilities;
   /** How many evaluations have begun. The engine has the scene of the last one. */
   generation: number;
+  /** Whether the last program that was evaluated draws sketches, which only solids made of them show. */
+  hasSketches: boolean;
   releaseEngine(): void;
 }
 
@@ -48,6 +50,7 @@ export function initialize({ closeErrors }: ZooOptions = {}, runtime: KernelRunt
   return {
     kclUtils,
     generation: 0,
+    hasSketches: false,
     releaseEngine: () => hold?.release(),
   };
 }

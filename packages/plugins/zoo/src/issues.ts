@@ -8,6 +8,7 @@ import {
 } from './language/diagnostics.ts';
 import type { KclError } from './language/errors.ts';
 import { KclWasmError, mapErrorToKclError } from './language/library-failures.ts';
+import { issueOfOpenBracket } from './language/open-bracket.ts';
 import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
 import { ENTRY_MODULE, type SourceText } from './language/source-offsets.ts';
 import type { SolidNames } from './topology/solid-names.ts';
@@ -37,6 +38,18 @@ export async function issuesOfBrokenSolids(
   );
 }
 
+/** Without a word, whoever forgets the last step of a sketch takes the empty view for a fault of the program. */
+export async function issuesOfEmptyScene({
+  hasSketches,
+}: {
+  readonly hasSketches: boolean;
+}): Promise<KernelIssue[]> {
+  if (!hasSketches) return [];
+  const { createModelWarning } = await import('@zorlen/opencascade');
+  const message = 'Sketches have no picture of their own. Extrude or revolve one to see its shape.';
+  return [createModelWarning(kernelId, message)];
+}
+
 /** Why something failed, at the innermost place in the person's own files that led there. */
 export function issuesOfFailure(thrown: unknown, entry?: SourceText): KernelIssue[] {
   const error = mapErrorToKclError(thrown);
@@ -48,7 +61,10 @@ export function issuesOfFailure(thrown: unknown, entry?: SourceText): KernelIssu
     .map((range) => locateRange(range, modules))
     .find((found) => found !== undefined);
   const stackFrames = error.createStackFrames(entry);
-  return [{ ...issue, stackFrames, ...(location && { location }) }];
+  const located = { ...issue, stackFrames, ...(location && { location }) };
+  const file = modules.values().find(({ fileName }) => fileName === location?.fileName);
+  const openBracket = error.kind === 'syntax' && file && issueOfOpenBracket(file);
+  return [{ ...located, ...openBracket }];
 }
 
 function classify({ kind }: KclError): Pick<KernelIssue, 'code' | 'type'> {

@@ -202,6 +202,38 @@ test.for<[name: string, files: Readonly<Record<string, string>>, location: objec
   });
 });
 
+test.for<[name: string, files: Readonly<Record<string, string>>, message: string, place: object]>([
+  [
+    'a "(" that nothing closes',
+    { 'main.kcl': `${plate.replace('[width, 0])', '[width, 0]')}// (\nb = "("\n` },
+    'This "(" isn\'t closed. Write the missing ")".',
+    { startLineNumber: 6, startColumn: 10 },
+  ],
+  [
+    'a "[" within brackets that are closed',
+    { 'main.kcl': 'a = max(1, 2)\nb = max([1, 2)\n' },
+    'This "[" isn\'t closed. Write the missing "]".',
+    { startLineNumber: 2, startColumn: 9 },
+  ],
+  [
+    'one in an imported file',
+    { 'main.kcl': 'import a from "lib.kcl"\nb = a\n', 'lib.kcl': 'export a = max(3, 4\n' },
+    'This "(" isn\'t closed. Write the missing ")".',
+    { fileName: 'lib.kcl', startLineNumber: 1, startColumn: 15 },
+  ],
+  [
+    'a bracket too many',
+    { 'main.kcl': 'a = max(1, 2))\n' },
+    'Unexpected token: )',
+    { startLineNumber: 1, startColumn: 14 },
+  ],
+])('%s is told at its own place', async ([, files, message, location]) => {
+  const { describe, evaluate } = await start(files);
+  const told = { issues: [{ message, location }] };
+  expect(await describe('main.kcl')).toMatchObject(told);
+  await expect(evaluate('main.kcl')).rejects.toMatchObject(told);
+});
+
 test('what is wrong above the first statement is told once, also after another model', async () => {
   const wrong = `@warnings(deny = unknownAttribute)\n@colour(is = red)\n${plate}`;
   const { evaluate } = await start({ 'plate.kcl': plate, 'wrong.kcl': wrong });
@@ -250,6 +282,21 @@ test('an empty file is an empty scene, of which there is no solid to save', asyn
     expect(sizesIn((await render(handle)).content)).toEqual([]);
     await expect(save('step', handle)).rejects.toThrow('No geometry available');
   }
+});
+
+test('a sketch of which nothing is made says why it shows nothing', async () => {
+  const circle = 'circle(startSketchOn(XY), center = [0, 0], radius = 4)';
+  const { evaluate, render } = await start({
+    'sketch.kcl': circle,
+    'disc.kcl': `extrude(${circle}, length = 1)`,
+    'text.kcl': 'a = 1',
+  });
+  const issuesOf = async (file: string) => (await render(await evaluate(file))).issues;
+  expect(await issuesOf('sketch.kcl')).toMatchObject([
+    { severity: 'warning', message: expect.stringContaining('Extrude or revolve one') as unknown },
+  ]);
+  expect(await issuesOf('disc.kcl')).toEqual([]);
+  expect(await issuesOf('text.kcl')).toEqual([]);
 });
 
 test('a model is built again when another one was built since', async () => {

@@ -23,8 +23,14 @@ import { KclBuildError } from './build-error.ts';
 import type { ZooContext } from './context.ts';
 import { createNoGeometryZooExportResult, exportSolids, nameSolids } from './exports.ts';
 import type { ZooNativeHandle } from './handle.ts';
-import { issuesOfBrokenSolids, issuesOfDiagnostics, issuesOfFailure } from './issues.ts';
+import {
+  issuesOfBrokenSolids,
+  issuesOfDiagnostics,
+  issuesOfEmptyScene,
+  issuesOfFailure,
+} from './issues.ts';
 import { discoverKclDependencies } from './language/dependencies.ts';
+import { issueOfOpenBracket } from './language/open-bracket.ts';
 import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
 import {
   convertKclVariablesToJsonSchema,
@@ -62,7 +68,7 @@ export async function describe(
     const parsed = await kclUtils.parseKcl(entry.source);
     if (parsed.program === null || parsed.errors.length > 0) {
       const message = 'KCL parsing errors during parameter extraction';
-      return createKernelError(await tellFaults(message, parsed.errors, entry, runtime));
+      return createKernelError(await tellSyntaxFaults(message, parsed.errors, entry, runtime));
     }
     const { program } = parsed;
     const outcome = await kclUtils.executeMockKcl({ program, entryPath });
@@ -104,7 +110,8 @@ export async function evaluate(
 
   const parsed = await withIssues(entry, runtime, () => kclUtils.parseKcl(entry.source));
   if (parsed.program === null || parsed.errors.length > 0) {
-    throw new KclBuildError(await tellFaults('KCL parsing errors', parsed.errors, entry, runtime));
+    const issues = await tellSyntaxFaults('KCL parsing errors', parsed.errors, entry, runtime);
+    throw new KclBuildError(issues);
   }
   const program = injectParametersIntoProgram(parsed.program, parameters);
   const { errors, engineWarnings, filenames, variables } = await withIssues(entry, runtime, () =>
@@ -114,6 +121,7 @@ export async function evaluate(
     const issues = await tellFaults('KCL execution errors', errors, entry, runtime, filenames);
     throw new KclBuildError(explainOldNames(issues, entry));
   }
+  context.hasSketches = /\b(?:startSketchOn|sketch)\s*\(/.test(entry.source);
   const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(variables) };
   if (engineWarnings.length === 0) return { handle };
   const readText = (path: string) => runtime.filesystem.readFile(path, 'utf8');
@@ -159,6 +167,17 @@ async function tellFaults(
   );
 }
 
+async function tellSyntaxFaults(
+  message: string,
+  diagnostics: readonly KclDiagnostic[],
+  entry: SourceText,
+  runtime: KernelRuntime,
+): Promise<KernelIssue[]> {
+  const issues = await tellFaults(message, diagnostics, entry, runtime);
+  const openBracket = issueOfOpenBracket(entry);
+  return openBracket ? [openBracket] : issues;
+}
+
 async function withIssues<Result>(
   entry: SourceText | undefined,
   { logger }: KernelRuntime,
@@ -185,7 +204,7 @@ export async function render(
   return withIssues(undefined, runtime, async () => {
     const format = { type: 'gltf', storage: 'binary' };
     const [file] = await kclUtils.exportFromMemory(format, runtime.signal);
-    if (!file) return { content: createEmptyGlb() };
+    if (!file) return { content: createEmptyGlb(), issues: await issuesOfEmptyScene(context) };
     const glb = nameSolids(file.contents, solidNames);
     const issues = await issuesOfBrokenSolids(file, solidNames);
     if (content?.includeTopology !== true) return { content: glb, issues };
