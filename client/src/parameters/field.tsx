@@ -17,15 +17,17 @@ export function Field({ field, state }: FieldProps) {
   return (
     <div class="parameter">
       <Input field={field} state={state} draft={draft} about={description && about} />
-      <ModelValue field={field} state={state} />
       {description && (
         <p class="about" id={about}>
           {description}
         </p>
       )}
-      <p class="problem" role="alert">
-        {draft.problem}
-      </p>
+      <div class="told">
+        <p class="problem" role="alert">
+          {draft.problem}
+        </p>
+        <ModelValue field={field} state={state} />
+      </div>
     </div>
   );
 }
@@ -36,7 +38,7 @@ function ModelValue({ field, state }: FieldProps) {
   const { modelValue, input } = field;
   const follow = () => {
     void state.followModel(field);
-    place.current!.parentElement!.querySelector<HTMLElement>('input, select')?.focus(); // the button goes
+    place.current!.closest('.parameter')!.querySelector<HTMLElement>('input, select')?.focus(); // the button goes
   };
   return (
     <div class="model-value" ref={place}>

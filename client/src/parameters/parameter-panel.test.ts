@@ -195,6 +195,45 @@ test('a press below a field that is left has its click, though a line comes or g
   }
 });
 
+test('two numbers are replaced by double clicks, though a line comes between the clicks', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'tray.scad'), 'width = 60;\ndepth = 40;\ncube([width, depth, 9]);');
+  await app.click('#files [title="tray.scad"]');
+  await app.until(`${values} === '60,40'`);
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const placeOf = (index: number) =>
+    app.inPage(`{
+      const { x, y, width, height } = document.querySelectorAll('#parameters input')[${index}].getBoundingClientRect();
+      [x + width / 2, y + height / 2];
+    }`) as Promise<[number, number]>;
+  const click = async ([x, y]: readonly [number, number], clickCount: number) => {
+    const mouse = { x, y, button: 'left', clickCount };
+    await debug('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await debug('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+  };
+  const width = await placeOf(0);
+  await click(width, 1);
+  await click(width, 2);
+  await debug('Input.insertText', { text: '75' });
+  const depth = await placeOf(1);
+  await click(depth, 1);
+  await app.until(
+    `document.querySelector('#parameters').innerText.includes('The model says 60 mm')`,
+  );
+  await click(depth, 2);
+  await debug('Input.insertText', { text: '55' });
+  await app.inPage(`document.activeElement.blur()`);
+  await app.until(
+    `document.querySelector('.viewer .size')?.textContent.includes('75 × 55 × 9 mm')`,
+  );
+  const record = join(folder, '.qiv/parameters/tray.scad.json');
+  await expect
+    .poll(
+      () => existsSync(record) && JSON.parse(readFileSync(record, 'utf8')).groups.default.values,
+    )
+    .toEqual({ width: 75, depth: 55 });
+});
+
 test('what somebody types for one group of values doesn’t land in another that is chosen elsewhere meanwhile', async () => {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, 'tag.scad'), 'initials = "AB";\nwidth = 9;\ncube(width);');
