@@ -190,6 +190,18 @@ test('a file that is deleted while it is edited can be saved again', async () =>
   expect([disk.text(), file.state.value.name]).toEqual(['mine', 'saved']);
 });
 
+test('who saves again while the drive is away is asked nothing once it is back', async () => {
+  const { disk, file, type } = await open('base');
+  type('mine');
+  await disk.save(undefined);
+  disk.fail(new Error('The folder isn’t there.'));
+  expect(await file.keepMine()).toBe(false);
+  disk.fail();
+  await disk.save('base');
+  await eventually(() => expect(disk.text()).toBe('mine'));
+  expect(file.state.value.name).toBe('saved');
+});
+
 test('a file that another program only writes anew is no conflict', async () => {
   const { disk, file, type } = await open('base');
   type('mine');

@@ -138,7 +138,10 @@ export class TextFile {
     try {
       if (state.theirs) await this.#store.keepSaved?.(this.path);
       if (this.state.value === state) {
+        const before = this.#base;
         this.#beginFrom(state.theirs);
+        // The whole drive may be away. What comes back with it was known to the person when they edited it.
+        if (!state.theirs && before) this.#sent.add(before.sha256);
         this.state.value = { name: 'edited' };
       }
     } finally {

@@ -66,6 +66,7 @@ export function Panel({ workspace }: PanelProps) {
 function Search({ history }: { readonly history: ProjectHistory }) {
   const { list } = history;
   const { search = '', path } = list.wanted.value;
+  const isNarrowed = search !== '' || path !== undefined; // a history without any saves was not searched
   const text = useSignal(search);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const want = (wanted: Wanted) => {
@@ -95,7 +96,7 @@ function Search({ history }: { readonly history: ProjectHistory }) {
           </button>
         </p>
       )}
-      {list.rows.value?.length === 0 && <p>Nothing found.</p>}
+      {isNarrowed && list.rows.value?.length === 0 && <p>Nothing found.</p>}
     </div>
   );
 }

@@ -20,10 +20,10 @@ import type { Project } from './project.ts';
 import type { ServiceConnection } from './service-connection.ts';
 
 const operations = {
-  rebase: 'a rebase',
-  merge: 'a merge',
-  cherryPick: 'a cherry-pick',
-  revert: 'a revert',
+  rebase: 'the end of a rebase',
+  merge: 'the end of a merge',
+  cherryPick: 'the end of a cherry-pick',
+  revert: 'the end of a revert',
   locked: 'another program',
 } as const;
 
@@ -218,7 +218,7 @@ function waitingWords({ kind, since }: Waiting): string {
   if (kind === 'sparse') {
     return 'Saving waits, since only a part of the files is checked out. Run “git sparse-checkout disable” to go on.';
   }
-  if (kind !== 'locked' || since === undefined) return `Saving goes on after ${operations[kind]}.`;
+  if (kind !== 'locked' || since === undefined) return `Saving waits for ${operations[kind]}.`;
   return `Saving waits for another program, which has locked the history since ${times.format(since)}.`;
 }
 
