@@ -114,8 +114,11 @@ test.for(trialSeeds(8, 11, 16))(
         if (zero !== undefined) await moveAbove(zero);
         const tool = action === 'tool.change' ? first : 0;
         const chosen = tool > 0 ? { tool } : parameters;
-        const receipt = await use(`${componentId}:${action}`, chosen);
-        assert.equal(receipt.status, 'accepted', JSON.stringify(receipt));
+        const receipt = await eventually(async () => {
+          const answer = await use(`${componentId}:${action}`, chosen); // refused while the controller restarts
+          assert.equal(answer.status, 'accepted', JSON.stringify(answer));
+          return answer;
+        });
         await attend(isDone(receipt), tool);
         const { state } = await until(isAtRest);
         if (state.status === 'alarm') return false;
