@@ -32,7 +32,7 @@ export interface Hits {
   readonly cutFace: CutFaceHit | undefined;
 }
 
-const ON_CUT_FACE = 1e-4; // of the distance: the outlines of a cut face lie in it
+const ON_CUT_FACE = 0.004; // of the distance: who points beside an outline meets it a little behind the face
 
 /** Gives what is under the pointer, but nothing that can't be seen. */
 export function hitTest(

@@ -62,7 +62,9 @@ function addOutline({ geometry, matrixWorld }: Mesh, plane: Plane, ends: number[
   }
 
   const [from, to] = [new Vector3(), new Vector3()];
-  const cross = (one: number, other: number) => {
+  // Triangles that share a side cross it from above, all of them, so that their lines end at the same numbers.
+  const cross = (start: number, end: number) => {
+    const [one, other] = heights[start]! > 0 ? [start, end] : [end, start];
     const share = heights[one]! / (heights[one]! - heights[other]!);
     from.fromBufferAttribute(positions, one);
     to.fromBufferAttribute(positions, other);

@@ -124,6 +124,11 @@ export class ShownModel {
     return boundsOf(this.#content);
   }
 
+  /** Whether parts are away from where the model has them. */
+  get isPosed(): boolean {
+    return this.#isPosed;
+  }
+
   boundsOf({ node }: Part): Box3 {
     return boundsOf(node);
   }

@@ -24,7 +24,9 @@ export type Feature =
   | { readonly kind: 'surface'; readonly at: Vector3 };
 
 const STRAIGHT = 1e-4; // of its length: how far a straight edge may bend
-const ROUND = 0.001; // of the radius: curves are drawn as short lines, whose ends are exact
+const ROUND = 0.003; // of an arc's height: intersections that look like arcs are farther off
+const UNEVEN = 2e-6; // metres: JSCAD moves points by as much
+const ROUNDING = 5e-7; // metres: what single precision loses in large models
 const SAME_DIRECTION = 1e-3;
 const MOST_GAP = (75 * Math.PI) / 180; // the coarsest circles have five corners
 
@@ -32,16 +34,41 @@ const MOST_GAP = (75 * Math.PI) / 180; // the coarsest circles have five corners
 export function describeEdge(points: readonly Vector3[]): Feature {
   const [from, to] = [points[0]!, points.at(-1)!];
   const length = from.distanceTo(to);
+  const mostBend = Math.max(length * STRAIGHT, UNEVEN);
   const isStraight =
-    length > 0 && points.every((point) => distanceToLine(point, from, to) <= length * STRAIGHT);
+    length > UNEVEN && points.every((point) => distanceToLine(point, from, to) <= mostBend);
   if (isStraight) return { kind: 'straight', from, to };
-  const circle = circleThrough(points);
+  const circle = length > UNEVEN ? circleAlong(points) : circleAround(points);
   if (circle) return { kind: 'arc', ...circle };
   const whole = points.reduce(
     (sum, point, index) => (index === 0 ? 0 : sum + point.distanceTo(points[index - 1]!)),
     0,
   );
   return { kind: 'curve', length: whole, at: points[points.length >> 1]! };
+}
+
+function circleAlong(points: readonly Vector3[]): Circle | undefined {
+  const corners = [points[0]!, ...cornersOf(points), points.at(-1)!];
+  // Where a flat cuts a round off, its last line is shorter, and ends beside the circle.
+  if (corners.length > 6) return circleThrough(corners.slice(1, -1));
+  const lengths = corners.slice(1).map((corner, index) => corner.distanceTo(corners[index]!));
+  // A long line between two equal ones always has a circle, whatever they belong to.
+  const isEven = Math.min(...lengths) > 0.9 * Math.max(...lengths);
+  return corners.length > 4 || isEven ? circleThrough(corners) : undefined;
+}
+
+function circleAround(ring: readonly Vector3[]): Circle | undefined {
+  return circleThrough(cornersOf([...ring, ring[1]!])); // the ring may begin in the middle of a line
+}
+
+/** The inner points at which a row bends. Those in the middle of a line lie beside the circle that the others are on. */
+function cornersOf(points: readonly Vector3[]): Vector3[] {
+  let before = points[0]!;
+  return points.slice(1, -1).filter((point, index) => {
+    const isCorner = distanceToLine(point, before, points[index + 2]!) > UNEVEN;
+    if (isCorner) before = point;
+    return isCorner;
+  });
 }
 
 /**
@@ -62,7 +89,8 @@ export function describeFace(
   }
   // All normals of a cylinder stand across its axis.
   const axis = other.clone().cross(farthestFromParallel(other, normals)).normalize();
-  if (normals.some((normal) => Math.abs(normal.dot(axis)) > ROUND)) return { kind: 'surface', at };
+  if (normals.some((normal) => Math.abs(normal.dot(axis)) > SAME_DIRECTION))
+    return { kind: 'surface', at };
   const flat = corners.map((corner) => corner.clone().addScaledVector(axis, -corner.dot(axis)));
   const circle = circleThrough(distinct(flat));
   if (!circle) return { kind: 'surface', at };
@@ -104,10 +132,10 @@ function circleThrough(points: readonly Vector3[]): Circle | undefined {
   const center = toCenter.clone().add(a);
   const radius = toCenter.length();
   normal.normalize();
+  const reach = Math.max(distanceToLine(c, a, b) * ROUND, ROUNDING);
   const isRound = points.every((point) => {
     const arm = point.clone().sub(center);
-    const isInPlane = Math.abs(arm.dot(normal)) <= radius * ROUND;
-    return isInPlane && Math.abs(arm.length() - radius) <= radius * ROUND;
+    return Math.abs(arm.dot(normal)) <= reach && Math.abs(arm.length() - radius) <= reach;
   });
   if (!isRound) return undefined;
   return { center, normal, radius, isWhole: goRound(points, center, normal) };
@@ -124,7 +152,7 @@ function goRound(points: readonly Vector3[], center: Vector3, normal: Vector3): 
   const gaps = angles.map(
     (angle, index) => (angles[index + 1] ?? angles[0]! + 2 * Math.PI) - angle,
   );
-  return Math.max(...gaps) < MOST_GAP;
+  return gaps.every((gap) => gap < MOST_GAP);
 }
 
 /** Three points by which a circle is told most exactly. */

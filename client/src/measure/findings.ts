@@ -11,6 +11,8 @@ export interface Finding {
   readonly points: readonly [Vector3, Vector3];
 }
 
+/** In metres. A shorter distance is shown as 0 mm. */
+export const TOUCHING = 5e-6;
 const PARALLEL = 1e-3; // the sine of the angle: about a twentieth of a degree
 
 /** What one feature tells by itself, or two of them together. */
@@ -101,7 +103,7 @@ function shortest(a: Directed, b: Directed): Finding[] {
   const onA = a.at.clone().addScaledVector(a.direction, along(b.direction));
   const onB = b.at.clone().addScaledVector(b.direction, along(a.direction));
   const told = distance(onA, onB);
-  return told.value > 1e-9 ? [told] : [];
+  return told.value > TOUCHING ? [told] : [];
 }
 
 function distance(from: Vector3, to: Vector3): Finding {

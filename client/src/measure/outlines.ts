@@ -1,6 +1,5 @@
-import type { EdgeGroup, FaceGroup } from '@zorlen/gltf/topology';
-import { Matrix3, Vector3, type BufferGeometry, type LineSegments, type Mesh } from 'three';
-import { growEdge } from './edges-of-lines.ts';
+import type { FaceGroup } from '@zorlen/gltf/topology';
+import { Matrix3, Vector3, type BufferGeometry, type Mesh } from 'three';
 
 /** An edge as the points that it goes through, or a face as three corners for each triangle; in the model's frame. */
 export interface Outline {
@@ -12,45 +11,10 @@ export interface Outline {
   readonly normals?: readonly Vector3[];
 }
 
-const SCALARS_PER_LINE = 6;
 const MOST_SEARCHED = 200_000; // triangles: among more, a plane would be looked for too long
 
 interface Groups {
-  readonly edgeGroups?: readonly EdgeGroup[];
   readonly faceGroups?: readonly FaceGroup[];
-}
-
-/** The edge that one of the short lines belongs to. */
-export function edgeAt(shape: LineSegments, line: number): Outline {
-  const start = line * SCALARS_PER_LINE;
-  const { edgeGroups } = shape.geometry.userData as Groups;
-  const group = edgeGroups?.find((edge) => edge.start <= start && start < edge.start + edge.count);
-  if (group) return namedEdge(shape, group);
-  const points = growEdge(shape.geometry.attributes['position']!, line);
-  return {
-    id: line,
-    isNamed: false,
-    points: points.map((point) => point.applyMatrix4(shape.matrixWorld)),
-  };
-}
-
-export function edgeWithId(shape: LineSegments, id: number): Outline | undefined {
-  const { edgeGroups } = shape.geometry.userData as Groups;
-  const group = edgeGroups?.find(({ edgeId }) => edgeId === id);
-  if (group) return namedEdge(shape, group);
-  const isThere = !edgeGroups && 2 * id < shape.geometry.attributes['position']!.count;
-  return isThere ? edgeAt(shape, id) : undefined;
-}
-
-function namedEdge(shape: LineSegments, { start, count, edgeId }: EdgeGroup): Outline {
-  const first = start / 3;
-  const corners = cornersOf(
-    shape,
-    Array.from({ length: count / 3 }, (_, index) => first + index),
-  );
-  // Each line begins where the one before it ends.
-  const points = [corners[0]!, ...corners.filter((_, index) => index % 2 === 1)];
-  return { id: edgeId, isNamed: true, points };
 }
 
 /** The face that a triangle belongs to. Where nobody has told the faces, that is all in its plane. */
@@ -115,10 +79,7 @@ function cornerCountOf({ index, attributes }: BufferGeometry): number {
   return (index ?? attributes['position']!).count;
 }
 
-function cornersOf(
-  { geometry, matrixWorld }: Mesh | LineSegments,
-  corners: readonly number[],
-): Vector3[] {
+function cornersOf({ geometry, matrixWorld }: Mesh, corners: readonly number[]): Vector3[] {
   const { index, attributes } = geometry;
   return corners.map((corner) =>
     new Vector3()

@@ -3,8 +3,10 @@ import { LineSegments, Mesh, Vector3, type Object3D } from 'three';
 import type { CutFaceHit } from '../geometry/cut-face-hit.ts';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
+import { edgeAt, edgesThrough, edgeWithId, isNear } from './edges.ts';
 import { describeEdge, describeFace, type Feature } from './features.ts';
-import { edgeAt, edgeWithId, faceAt, faceWithId, type Outline } from './outlines.ts';
+import { faceAt, faceWithId, type Outline } from './outlines.ts';
+import { followRound, isClosed } from './rounds.ts';
 
 /** A corner, an edge or a face of the model that is shown. */
 export interface Pointed {
@@ -28,23 +30,21 @@ export function pointAt(view: ModelView, event: MouseEvent): Pointed | undefined
     ({ object, distance }) => object instanceof LineSegments && distance <= depth,
   );
   if (line) {
-    const part = partOf(line.object);
-    const outline = edgeAt(line.object as LineSegments, line.index! >> 1);
-    const end = [0, -1].find((index) => {
-      const { x, y } = view.placeOf(outline.points.at(index)!);
+    const shape = line.object as LineSegments;
+    const edge = edgeAt(shape, line.index! >> 1);
+    const points = followRound(shape, edge);
+    const ends = isClosed(points) ? [] : [points[0]!, points.at(-1)!];
+    const corner = ends.find((end) => {
+      const { x, y } = view.placeOf(end);
       return Math.hypot(x - event.offsetX, y - event.offsetY) <= CORNER_PIXELS;
     });
-    return toPointed(
-      part,
-      outline,
-      end === undefined || isClosed(outline) ? 'edge' : 'corner',
-      end,
-    );
+    return corner
+      ? toCorner(partOf(shape), edgeThrough(shape, corner, edge.id)!, corner)
+      : toEdge(partOf(shape), edge, points);
   }
   if (cutFace?.distance === nearest) return cutFaceAt(cutFace);
   if (!surface) return undefined;
-  const outline = faceAt(surface.object as Mesh, surface.faceIndex!);
-  return toPointed(partOf(surface.object), outline, 'face');
+  return toFace(partOf(surface.object), faceAt(surface.object as Mesh, surface.faceIndex!));
 }
 
 /** What a cut has opened belongs to no part, and isn't found again in another build. */
@@ -60,48 +60,67 @@ export function findAgain(model: ShownModel, pick: ViewPick): Pointed | undefine
   const shapes: Object3D[] = [];
   part.node.traverse((node) => void shapes.push(node));
   for (const shape of shapes) {
-    const outline =
+    const found =
       pick.kind === 'face'
-        ? shape instanceof Mesh && faceWithId(shape, pick.index)
-        : shape instanceof LineSegments && edgeWithId(shape, pick.index);
-    if (!outline) continue;
-    const found = toPointed(part.id, outline, pick.kind, pick.end);
-    // A part whose edges and faces have no names may have others in their places.
-    const isSame = outline.isNamed || isNear(found.pick.at, pick.at);
-    return isSame ? found : undefined;
+        ? shape instanceof Mesh && findFace(shape, pick)
+        : shape instanceof LineSegments && findEdge(shape, pick, model.isPosed);
+    if (found) return found;
   }
   return undefined;
 }
 
-function toPointed(
-  part: string,
-  { id, points, normals }: Outline,
-  kind: ViewPick['kind'],
-  end?: number,
-): Pointed {
-  const at = points.at(end ?? 0)!;
-  const pick: ViewPick = {
-    part,
-    kind,
-    index: id,
-    at: at.toArray(),
-    ...(kind === 'corner' && { end }),
-  };
-  if (kind === 'corner') return { pick, feature: { kind: 'corner', at }, outline: [at] };
-  const feature = kind === 'edge' ? describeEdge(points) : describeFace(points, at, normals);
-  return { pick, feature, outline: points };
+function findFace(shape: Mesh, { part, index, at }: ViewPick): Pointed | undefined {
+  const face = faceWithId(shape, index);
+  // A part whose faces have no names may have others in their places.
+  const isSame = face && (face.isNamed || isNear(face.points[0]!, new Vector3().fromArray(at)));
+  return isSame ? toFace(part, face) : undefined;
+}
+
+/** One more hole gives other edges other numbers, so what is in the same place comes before what has the same number. */
+function findEdge(
+  shape: LineSegments,
+  { part, kind, index, end, at }: ViewPick,
+  isPosed: boolean,
+): Pointed | undefined {
+  const place = new Vector3().fromArray(at);
+  const there = edgeThrough(shape, place, index);
+  const isThere = there && (there.id === index || !isPosed); // joints that are moved take edges elsewhere
+  const edge = isThere ? there : edgeWithId(shape, index);
+  if (!edge || !(isThere || edge.isNamed)) return undefined;
+  if (kind === 'edge') return toEdge(part, edge, followRound(shape, edge));
+  return toCorner(part, edge, isThere ? place : edge.points.at(end ?? 0)!);
+}
+
+/**
+ * The edge that goes through a place. Of several, it is one that begins there, as a pinned one does, and then the one with
+ * this id, or with the nearest one.
+ */
+function edgeThrough(shape: LineSegments, place: Vector3, id: number): Outline | undefined {
+  const leaves = (edge: Outline) => Number(isNear(edge.points[0]!, place));
+  return edgesThrough(shape, place).toSorted(
+    (one, other) => leaves(other) - leaves(one) || Math.abs(one.id - id) - Math.abs(other.id - id),
+  )[0];
+}
+
+function toEdge(part: string, { id, points }: Outline, outline: readonly Vector3[]): Pointed {
+  const pick: ViewPick = { part, kind: 'edge', index: id, at: points[0]!.toArray() };
+  return { pick, feature: describeEdge(outline), outline };
+}
+
+function toCorner(part: string, { id, points }: Outline, at: Vector3): Pointed {
+  const end = isNear(points[0]!, at) ? 0 : -1;
+  const pick: ViewPick = { part, kind: 'corner', index: id, end, at: at.toArray() };
+  return { pick, feature: { kind: 'corner', at }, outline: [at] };
+}
+
+function toFace(part: string, { id, points, normals }: Outline): Pointed {
+  const at = points[0]!;
+  const pick: ViewPick = { part, kind: 'face', index: id, at: at.toArray() };
+  return { pick, feature: describeFace(points, at, normals), outline: points };
 }
 
 function partOf(object: Object3D): string {
   const { qivComponentId, name } = object.userData as Record<string, unknown>;
   if (typeof name === 'string') return typeof qivComponentId === 'string' ? qivComponentId : name;
   return object.parent ? partOf(object.parent) : '';
-}
-
-function isClosed({ points }: Outline): boolean {
-  return isNear(points[0]!.toArray(), points.at(-1)!.toArray());
-}
-
-function isNear(one: readonly number[], other: readonly number[]): boolean {
-  return one.every((value, axis) => Math.abs(value - other[axis]!) < 1e-7); // a tenth of a micrometre
 }

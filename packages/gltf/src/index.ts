@@ -23,6 +23,7 @@ export {
   uniqueComponentId,
 } from './component-ids.ts';
 export { transformGltfExportBytes, type GltfExportOptions } from './export-transform.ts';
+export { groupEdges } from './edge-groups.ts';
 export { drawFeatureEdges } from './edge-overlay.ts';
 export { detectEdges } from './feature-edges.ts';
 export {

@@ -5,6 +5,7 @@ export type {
   ExactBoundsExtras,
   FaceGroup,
 } from './cad-topology.ts';
+export { groupEdges } from './edge-groups.ts';
 export { isFlatMesh } from './flat-mesh.ts';
 export { readGlbChunks } from './glb-chunks.ts';
 export { readCadTopology } from './topology-extension.ts';

@@ -5,6 +5,7 @@ import {
   detectEdges,
   edgeGroupUnit,
   formatPrimitiveSelector,
+  groupEdges,
   LINES,
   srgbToLinear,
   transformVertexArray,
@@ -19,7 +20,6 @@ import {
 import type { Owner } from '../geometry/owners.ts';
 import type { Color } from '../geometry/shapes.ts';
 import type { Body, Surface } from './bodies.ts';
-import { groupEdges } from './edge-groups.ts';
 
 /** Under this key, nodes and primitives carry what the engine knows of them. */
 export const extrasKey = 'openscad';
@@ -139,16 +139,17 @@ function primitivesOf(
       ...(owner !== undefined && { extras: { [extrasKey]: { owner } satisfies PrimitiveExtras } }),
     };
   });
-  const edges = groupEdges(includeEdges ? edgesOf(surfaces) : new Float32Array());
-  if (edges.groups.length > 0) {
+  const { lines, edgeGroups } = groupEdges(includeEdges ? edgesOf(surfaces) : [], {
+    millimetre: 0.001,
+  });
+  if (edgeGroups.length > 0) {
     const extras: EdgePrimitiveExtras = {
       qivComponentKind: 'line',
       qivComponentSelector: formatPrimitiveSelector(index, 'edges'),
-      edgeGroups: edges.groups,
+      edgeGroups,
       qivEdgeGroupUnit: edgeGroupUnit,
     };
-    const { positions } = edges;
-    primitives.push({ mode: LINES, positions, material: createLineMaterial(), extras });
+    primitives.push({ mode: LINES, positions: lines, material: createLineMaterial(), extras });
   }
   return primitives;
 }

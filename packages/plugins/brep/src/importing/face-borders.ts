@@ -1,9 +1,8 @@
-import { weld, type EdgeGroup } from '@zorlen/gltf';
+import { groupEdges, weld, type EdgeGroup } from '@zorlen/gltf';
 
 export interface FaceBorders {
   /** Two ends for each line, x, y, z. */
   readonly lines: Float32Array;
-  /** What lies between the same two faces is one edge. */
   readonly edgeGroups: readonly EdgeGroup[];
 }
 
@@ -17,9 +16,11 @@ export function findFaceBorders(
   const idOf = ids[0]!;
   const count = points.length / 3;
   const openSides = new Map<number, number>(); // the faces that still lack a neighbour there
-  const borders = new Map<string, number[]>();
-  const addBorder = (key: string, side: number) => {
-    const ends = borders.getOrInsertComputed(key, () => []);
+  const borders = new Map<string, number>();
+  const borderOf: number[] = [];
+  const ends: number[] = [];
+  const addLine = (border: string, side: number) => {
+    borderOf.push(borders.getOrInsertComputed(border, () => borders.size));
     ends.push(Math.floor(side / count), side % count);
   };
   for (let corner = 0; corner < indices.length; corner += 1) {
@@ -35,26 +36,13 @@ export function findFaceBorders(
       continue;
     }
     openSides.delete(side);
-    if (neighbour !== face) addBorder([face, neighbour].toSorted((x, y) => x - y).join(), side);
+    if (neighbour !== face) addLine([face, neighbour].toSorted((x, y) => x - y).join(), side);
   }
-  for (const [side, face] of openSides) addBorder(`${face}`, side);
-  return collect(borders, points);
-}
+  for (const [side, face] of openSides) addLine(`${face}`, side);
 
-function collect(
-  borders: ReadonlyMap<string, readonly number[]>,
-  points: Float32Array,
-): FaceBorders {
-  const ends = [...borders.values()].flat();
   const lines = new Float32Array(ends.length * 3);
   for (const [index, point] of ends.entries()) {
     lines.set(points.subarray(point * 3, point * 3 + 3), index * 3);
   }
-  let start = 0;
-  const edgeGroups = Array.from(borders.values(), ({ length }, edgeId) => {
-    const group = { start, count: length * 3, edgeId };
-    start += length * 3;
-    return group;
-  });
-  return { lines, edgeGroups };
+  return groupEdges(lines, { millimetre: 1, borderOf });
 }

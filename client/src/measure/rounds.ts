@@ -1,0 +1,47 @@
+import type { LineSegments, Vector3 } from 'three';
+import { edgesThrough, isNear } from './edges.ts';
+import { describeEdge, type Feature } from './features.ts';
+import type { Outline } from './outlines.ts';
+
+type Arc = Extract<Feature, { readonly kind: 'arc' }>;
+
+/**
+ * The points of an edge, and where it is round, of all that goes on along the same circle: holes often consist of two
+ * halves, and the ends of slots of two quarters.
+ */
+export function followRound(shape: LineSegments, edge: Outline): readonly Vector3[] {
+  const arc = describeEdge(edge.points);
+  if (arc.kind !== 'arc') return edge.points;
+  const ahead = goOn(shape, arc, edge.points);
+  return isClosed(ahead) ? ahead : goOn(shape, arc, ahead.toReversed());
+}
+
+function goOn(shape: LineSegments, arc: Arc, start: readonly Vector3[]): readonly Vector3[] {
+  let points = start;
+  while (!isClosed(points)) {
+    const [before, end] = points.slice(-2) as [Vector3, Vector3];
+    const next = edgesThrough(shape, end)
+      .map((edge) => (isNear(edge.points[0]!, end) ? edge.points : edge.points.toReversed()))
+      .find((row) => isNear(row[0]!, end) && !isNear(row[1]!, before) && isAlong(row, arc));
+    if (!next) break;
+    points = [...points, ...next.slice(1)];
+  }
+  return points;
+}
+
+export function isClosed(points: readonly Vector3[]): boolean {
+  return isNear(points[0]!, points.at(-1)!);
+}
+
+const SAME_CIRCLE = 0.003; // of the radius
+
+function isAlong(points: readonly Vector3[], { center, normal, radius }: Arc): boolean {
+  const other = describeEdge(points);
+  if (other.kind !== 'arc') return false;
+  const reach = radius * SAME_CIRCLE;
+  return (
+    other.center.distanceTo(center) < reach &&
+    Math.abs(other.radius - radius) < reach &&
+    other.normal.clone().cross(normal).length() < SAME_CIRCLE
+  );
+}
