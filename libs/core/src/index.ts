@@ -34,6 +34,7 @@ export {
 } from './rooted-path.ts';
 export { KeptLast, keptLastOf } from './kept-last.ts';
 export { retryWhileHeldOpen, retryWhileHeldOpenSync } from './held-open.ts';
+export { repeatableNumbers } from './repeatable-numbers.ts';
 export { retryAfterHeader } from './retry-after.ts';
 export { SingleFlight } from './single-flight.ts';
 export {

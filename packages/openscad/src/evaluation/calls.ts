@@ -224,6 +224,7 @@ function compileBuiltInCall(name: string, { args, run }: CallSite): Compiled {
       },
       fonts: run.fonts,
       readFile: (path) => run.files.data(path, at),
+      chance: () => run.chance.sequenceAt(at),
     });
   };
 }

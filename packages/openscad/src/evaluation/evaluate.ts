@@ -6,6 +6,7 @@ import { parseExpression } from '../language/parser.ts';
 import type { Expression, Literal, Position, Statement } from '../language/syntax.ts';
 import { FontBook, type ParsedFonts } from '../text/font-book.ts';
 import type { Value } from '../values/values.ts';
+import { Chance } from './chance.ts';
 import { compileExpression } from './expressions.ts';
 import { keepOneDimension } from './one-dimension.ts';
 import type { Report, Run } from './run.ts';
@@ -48,6 +49,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
     fonts: new FontBook(parsedFonts),
     givenFormats,
     dynamics: initialDynamics(request.isPreview ?? false),
+    chance: new Chance(files, parameters),
     shownAlone: [],
     lastCall: entry.base,
     needs: (name, load) => void needed.set(name, load),

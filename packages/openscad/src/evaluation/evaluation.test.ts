@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { OpenScadEngine } from '../engine.ts';
 import { renderModel, type ModelOptions } from '../fixtures/render-model.ts';
 
 /** What a model echoes, line by line, and the first thing that is wrong with it. */
@@ -74,6 +75,28 @@ test.for([
   ['rands(0,1,3,42), rands(0,10,2,1)', '[0.796543, 0.183435, 0.779691], [9.97185, 9.32557]'],
 ] as const)('%s', async ([expressions, shown]) => {
   expect(await run(`echo(${expressions});`)).toEqual({ lines: [shown], fault: undefined });
+});
+
+test('what a model gets by chance depends on its text and values alone', async () => {
+  const source = `
+    width = 1;
+    function grain() = rands(0, 1, 1)[0];
+    if (!$preview) echo("more", rands(0, 1, 9));
+    echo([for (at = [1:$preview ? 2 : 3]) grain()]);
+    echo(rands(5, 6, $preview ? 2 : 3));`;
+  const engine = new OpenScadEngine();
+  await renderModel('echo("another model");', {}, engine);
+  const draw = async (options: ModelOptions) => {
+    const { echo = '' } = await renderModel(source, options, engine);
+    const lists = echo.split('\n').filter((line) => line.startsWith('['));
+    return lists.map((list) => (JSON.parse(list) as number[]).slice(0, 2));
+  };
+  const seen = await draw({ isPreview: true });
+  expect(new Set(seen.flat()).size).toBe(4);
+  expect(await draw({ parameters: { $fn: '90' } })).toEqual(seen);
+  expect(await draw({ parameters: { width: '2' } })).not.toEqual(seen);
+  const { echo } = await renderModel(source, { isPreview: true });
+  expect(echo).toBe(seen.map((list) => `[${list.join(', ')}]\n`).join(''));
 });
 
 test('the last assignment of a variable counts, where the first one stands', async () => {

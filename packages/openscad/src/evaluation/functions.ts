@@ -38,6 +38,8 @@ export interface FunctionCall {
   /** The bytes of a file that the model names. */
   readFile(path: string): Uint8Array | undefined;
   readonly dynamics: Dynamics | undefined;
+  /** A sequence of random numbers for this call. */
+  chance(): () => number;
 }
 
 /** Functions of the language take their arguments by place alone. */

@@ -2,10 +2,13 @@ import type { Value } from '../values/values.ts';
 import type { FunctionCall } from './functions.ts';
 import { MOST_STEPS } from './run.ts';
 
-/** `rands(from, to, count, seed)`. A seed gives the same numbers everywhere, so models keep their look. */
+/**
+ * `rands(from, to, count, seed)`. A seed gives the same numbers everywhere, so models keep their look. Without one, they
+ * are others for each model, but the same whenever it runs: files and prints run it again, and shall be what was seen.
+ */
 export function randomNumbers(
   [from, to, count, seed]: readonly Value[],
-  { warn }: FunctionCall,
+  { warn, chance }: FunctionCall,
 ): Value {
   if (typeof from !== 'number' || typeof to !== 'number' || typeof count !== 'number') {
     warn('It takes a lower limit, an upper limit and a count.');
@@ -15,7 +18,7 @@ export function randomNumbers(
     warn(`It gives no more than ${MOST_STEPS} numbers.`);
     return undefined;
   }
-  const next = typeof seed === 'number' ? seededNumbers(seed) : Math.random;
+  const next = typeof seed === 'number' ? seededNumbers(seed) : chance();
   return Array.from({ length: Math.max(0, Math.trunc(count)) }, () => from + (to - from) * next());
 }
 

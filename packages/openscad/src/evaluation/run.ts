@@ -1,6 +1,7 @@
 import type { Shape } from '../geometry/shapes.ts';
 import type { Expression, Position, Statement } from '../language/syntax.ts';
 import type { RunResources } from '../modules/module-request.ts';
+import type { Chance } from './chance.ts';
 import type { Compiled } from './expressions.ts';
 import type { Dynamics, Names } from './scope.ts';
 import type { Block } from './statements.ts';
@@ -12,6 +13,7 @@ export interface Run extends RunResources {
   readonly used: UsedFiles;
   /** The special variables that a model begins with. */
   readonly dynamics: Dynamics | undefined;
+  readonly chance: Chance;
   /** Counts steps, and lets whoever waits for the result end the model. */
   step(): void;
   /** Where the latest call stands, for faults that come from anywhere. */

@@ -65,6 +65,11 @@ export class ModelFiles {
     return undefined;
   }
 
+  /** Counts from the start of the file that the position is in, so it stays the same from render to render. */
+  offsetOf(position: Position): number {
+    return position - this.#fileAt(position).base;
+  }
+
   placeOf(position: Position): Place {
     const file = this.#fileAt(position);
     const lineNumber = file.text.slice(0, position - file.base).split('\n').length;
