@@ -2,6 +2,7 @@ import { open, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { randomUuid } from '@zorlen/core';
 import { importModule, type ExecutedModule } from './execute-code.ts';
 
 const executeFilePrefix = 'qiv-model-';
@@ -10,7 +11,7 @@ let executions = 0;
 export async function executeCodeFromFile(code: string): Promise<ExecutedModule> {
   const folder = await realpath(tmpdir()); // stack frames carry the folder's real name
   executions += 1;
-  const random = Math.random().toString(36).slice(2, 10);
+  const random = randomUuid().slice(0, 8);
   const name = `${executeFilePrefix}${process.pid}-${executions}-${random}.mjs`;
   const path = join(folder, name);
   const entryUrl = pathToFileURL(path).href;

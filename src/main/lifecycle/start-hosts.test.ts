@@ -26,7 +26,7 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
     module.exports = { main: () => (console.log('begun'), wait()) };`,
   'spoken.js': `
     const { cube } = require('@jscad/modeling').primitives;
-    module.exports = { main: () => (console.log('I am built', Math.random()), cube()) };`,
+    module.exports = { main: () => (console.log('I am built', Date.now()), cube()) };`,
   'plate.replicad.js': `
     export const defaultParams = { cuts: Infinity };
     export const main = async ({ cuts }) => {

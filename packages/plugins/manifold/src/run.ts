@@ -1,6 +1,7 @@
 import { createSerialQueue, messageOf, untilAborted, type JsonObject } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
 import {
+  beginMain,
   executeModel,
   type KernelLibraryTracer,
   type ModelExports,
@@ -117,8 +118,7 @@ export function runMain(
   return libraryTrace.inScope('main', async () => {
     const entry = exports['default'] ?? exports['main'];
     if (typeof entry !== 'function') return libraryTrace.unwrap(entry);
-    // A model that changes its parameters must find the same ones when it runs again.
-    const values = structuredClone(parameters);
+    const values = beginMain(parameters);
     const args = entry.length >= 2 ? [libraryTrace.tracedLibrary, values] : [values];
     const output: unknown = await untilAborted(
       Promise.try(() => Reflect.apply(entry, undefined, args)),

@@ -8,7 +8,7 @@ import { stlExportOptionsSchema } from './stl-options.ts';
 const opencascadeKernel = defineKernel({
   id: kernelId,
   extensions: ['opencascade.js', 'opencascade.ts'],
-  version: `2+${occtBuildVersion}`,
+  version: `3+${occtBuildVersion}`,
   sourceIdentity: 'bundle',
   optionsSchema: opencascadeOptionsSchema,
   views: {

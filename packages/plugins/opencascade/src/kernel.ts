@@ -22,6 +22,7 @@ import type {
   MeshViewOptions,
 } from '@zorlen/runtime';
 import {
+  beginMain,
   createExportFile,
   loadModelModule,
   toVmEntryPath,
@@ -80,7 +81,7 @@ export function evaluate(
       return { handle: [], issues: [createModelWarning(kernelId, message)] };
     }
     const runMain = async () => {
-      const returned: unknown = await main(context.oc, structuredClone(parameters));
+      const returned: unknown = await main(context.oc, beginMain(parameters));
       return normalizeShapes(returned, context);
     };
     const { entries, issues } = await runOcMain(runMain, model.data, runtime, context);

@@ -7,7 +7,12 @@ import type {
   KernelRuntime,
   KernelSourceRequest,
 } from '@zorlen/runtime';
-import { checkAbort, loadModelModule, type ModelExports } from '@zorlen/runtime/kernel-services';
+import {
+  beginMain,
+  checkAbort,
+  loadModelModule,
+  type ModelExports,
+} from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
@@ -81,7 +86,7 @@ async function createGeometry(
   { parameters, signal, formatError }: GeometryRequest,
   context: ReplicadContext,
 ): Promise<KernelEvaluateResult<ReplicadHandle>> {
-  const running = Promise.try(runModel, exports, structuredClone(parameters), context.modelLibrary);
+  const running = Promise.try(runModel, exports, beginMain(parameters), context.modelLibrary);
   const returned = await untilAborted(running, signal);
   checkAbort(); // the library takes some errors for an answer, also that the model shall stop
   const { shapes, issues } = createBasicShapeConfig(returned, context.replicadLibrary);

@@ -8,6 +8,7 @@ import type {
   KernelSourceRequest,
 } from '@zorlen/runtime';
 import {
+  beginMain,
   checkAbort,
   createNothingReturnedIssue,
   declareDefaultParameters,
@@ -122,10 +123,7 @@ function runMain(
     );
   }
   return libraryTrace.inScope('main', async () => {
-    const running = Promise.try(
-      main as (values: JsonObject) => unknown,
-      structuredClone(parameters),
-    );
+    const running = Promise.try(main as (values: JsonObject) => unknown, beginMain(parameters));
     const output = await untilAborted(running, signal);
     checkAbort(); // a model may have taken the error that should stop it for an answer
     return libraryTrace.unwrap(output);

@@ -1,5 +1,5 @@
 import { untilAborted, type JsonObject } from '@zorlen/core';
-import { checkAbort, type ModelExports } from '@zorlen/runtime/kernel-services';
+import { beginMain, checkAbort, type ModelExports } from '@zorlen/runtime/kernel-services';
 import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
@@ -45,7 +45,7 @@ export async function renderCircuit(
   };
   circuit.on('renderable:renderLifecycle:anyEvent', stopWhenAborted);
   circuit.on('autorouting:progress', stopWhenAborted);
-  circuit.add(react.createElement(component, structuredClone(parameters)));
+  circuit.add(react.createElement(component, beginMain(parameters)));
   if (circuit.children.some((child) => !child)) {
     throw new Error('The circuit returned nothing. Its function must return a board.');
   }

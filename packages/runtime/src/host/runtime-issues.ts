@@ -4,6 +4,7 @@ import { issues } from '../contracts/document-protocol/values.ts';
 import type { KernelFailure } from '../contracts/results.ts';
 import { stackOf } from '../diagnostics/stack-trace.ts';
 import { FilesWantedError } from '../kernel-services/kernel-issues.ts';
+import { endChance } from '../model-globals/chance.ts';
 import { restoreBuiltIns } from '../model-globals/built-ins.ts';
 import { endModelTimers } from '../model-globals/model-timers.ts';
 
@@ -51,5 +52,6 @@ export async function withModelFaults<Result>(
   } finally {
     restoreBuiltIns();
     endModelTimers();
+    endChance();
   }
 }

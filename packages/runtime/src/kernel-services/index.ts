@@ -75,6 +75,6 @@ export { modelUrl, projectPathOf } from './model-url.ts';
 export { withoutModuleFactoryProcessListeners } from './module-factory-listeners.ts';
 export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
 export { realmResources } from './realm-resources.ts';
-export { runMain } from './run-main.ts';
+export { beginMain, runMain } from './run-main.ts';
 export { runThreadTask, type ThreadTask } from './thread-tasks.ts';
 export { compileWasmStreaming } from './wasm-compilation.ts';

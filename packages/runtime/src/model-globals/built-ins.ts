@@ -1,6 +1,8 @@
 // Models run among the host's own built-in objects. What a model changes of them is put back once it has run:
 // else the next build would meet it, and the bundler, and the way to the page.
 
+import { random } from './chance.ts';
+
 // Taken here, since models may replace these as well. For the same reason nothing that puts back iterates.
 const { defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys } =
   Reflect;
@@ -36,6 +38,7 @@ export function protectBuiltIns(): void {
   // put back. The model is told at its own line.
   Object.preventExtensions(Object.prototype);
   defineProperty(globalThis, 'Promise', { writable: false });
+  Math.random = random;
   known = knownObjects();
 }
 

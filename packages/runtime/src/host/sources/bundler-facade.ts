@@ -6,7 +6,9 @@ import type {
   SpanTracer,
 } from '../../contracts/kernel-runtime.ts';
 import type { RequiredFiles } from '../../contracts/kernel.ts';
+import { portableKernelModuleCode } from '../../kernel-services/module-registry.ts';
 import { haveBuiltInsChanged, protectBuiltIns } from '../../model-globals/built-ins.ts';
+import { beginChance } from '../../model-globals/chance.ts';
 import { hasModelTimers } from '../../model-globals/model-timers.ts';
 import type { OperationLane } from '../lane/lane.ts';
 import type { PluginLoading } from '../parts.ts';
@@ -99,7 +101,7 @@ function forgetExecution(
 
 /** Runs a bundle's code, which any bundler can. */
 export async function executeCode(
-  { plugins, tracer }: Pick<Bundling, 'plugins' | 'tracer'>,
+  { plugins, tracer, registryScope }: Pick<Bundling, 'plugins' | 'tracer' | 'registryScope'>,
   { code, fresh = false }: { readonly code: string; readonly fresh?: boolean | undefined },
   signal: AbortSignal,
 ): Promise<ExecuteResult> {
@@ -107,6 +109,7 @@ export async function executeCode(
   const { implementation, context } = await plugins.ensureAnyBundler();
   if (fresh) forgetExecution(plugins, code);
   protectBuiltIns();
+  beginChance(() => portableKernelModuleCode(code, { registryScope }));
   const result = await withinSpan(tracer, 'kernel.execute', { phase: 'computingGeometry' }, () =>
     implementation.execute({ code }, { signal }, context),
   );
