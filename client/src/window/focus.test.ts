@@ -39,15 +39,22 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   }
   expect(await app.inPage(`document.activeElement.matches('#parameters input')`)).toBe(true);
 
-  const isCommand = (held: 'ctrlKey' | 'metaKey') =>
+  const isCommand = (key: KeyboardEventInit) =>
     app.inPage(`!document.activeElement.dispatchEvent(new KeyboardEvent('keydown',
-      { key: 'k', ${held}: true, bubbles: true, cancelable: true }))`);
-  const commands = async () => [await isCommand('ctrlKey'), await isCommand('metaKey')];
+      { bubbles: true, cancelable: true, ...${JSON.stringify(key)} }))`);
+  const commands = async () => [
+    await isCommand({ key: 'k', ctrlKey: true }),
+    await isCommand({ key: 'k', metaKey: true }),
+  ];
   expect(await commands()).toEqual([true, false]);
   await app.inPage(`Object.defineProperty(navigator, 'platform',
     { value: 'MacIntel', configurable: true }).platform`);
   expect(await commands()).toEqual([false, true]); // there, Ctrl+K cuts the rest of the line
   await app.inPage(`delete navigator.platform`);
+  const russianS = { key: 'ы', keyCode: 83, ctrlKey: true };
+  expect(await isCommand(russianS)).toBe(true);
+  expect(await isCommand({ ...russianS, altKey: true })).toBe(false); // as for a Polish "ś", which is AltGr and S
+  expect(await isCommand({ key: 'F5' })).toBe(true); // or the window would begin anew
 
   await app.click('.export');
   await app.inPage(`document.querySelector('.formats button').focus()`);
@@ -106,4 +113,13 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
     [scrollLeft, bar.scrollLeft];
   }`);
   expect(edge).toEqual([20, 0]);
+
+  // What closes a tab elsewhere closes the text in front, and then nothing more.
+  const texts = () => app.inPage(`document.querySelectorAll('.code .cm-content').length`);
+  expect(await texts()).toBeGreaterThan(0);
+  for (let at = 0; at < 4; at += 1) {
+    expect(await isCommand({ key: 'w', keyCode: 87, ctrlKey: true })).toBe(true);
+    await app.inPage('new Promise(requestAnimationFrame)');
+  }
+  expect(await texts()).toBe(0);
 });

@@ -12,30 +12,49 @@ export function onKey(key: string, run: () => void, scope: Scope): void {
   });
 }
 
-/** What these keys do in a browser has no sense here: it opens other windows, prints the page or saves it. */
+/** What these keys do in a browser has no sense here: it opens other windows, prints the page or saves it, or closes all. */
 const ofTheBrowser = new Set([
   'F1',
   'F3',
   'F7',
-  ...Array.from('defghjknopstu', (letter) => `Ctrl+${letter}`),
-  ...Array.from('abdnopst', (letter) => `Ctrl+Shift+${letter}`),
+  'Ctrl+F4',
+  ...Array.from('defghjknopstuw', (letter) => `Ctrl+${letter}`),
+  ...Array.from('abcdnopstw', (letter) => `Ctrl+Shift+${letter}`),
   'Ctrl+Shift+Delete',
 ]);
+
+/**
+ * People press these for what other programs do with them, and would lose what can be undone. Ctrl+R and Ctrl+Shift+I still
+ * do it. In a tab of one's own browser, they are that browser's.
+ */
+const ofTheOwnWindow = new Set(['F5', 'Ctrl+F5', 'Shift+F5', 'F12']);
 
 export function answerKeys(): void {
   addEventListener('keydown', (event) => {
     if (event.defaultPrevented) return; // a panel has used it
-    const { shiftKey, key } = event;
-    const letter = key.length === 1 ? key.toLowerCase() : key;
-    const name = `${hasCommandKey(event) ? 'Ctrl+' : ''}${shiftKey ? 'Shift+' : ''}${letter}`;
+    const name = `${hasCommandKey(event) ? 'Ctrl+' : ''}${event.shiftKey ? 'Shift+' : ''}${keyOf(event)}`;
     const run = actions.get(name);
     const selectsLabels = name === 'Ctrl+a' && !isInText(event);
-    if (run || selectsLabels || ofTheBrowser.has(name)) event.preventDefault();
+    const isForNothing =
+      ofTheBrowser.has(name) || (ofTheOwnWindow.has(name) && !qivPage.isInOwnBrowser);
+    if (run || selectsLabels || isForNothing) event.preventDefault();
     if (!isInDialog(event)) run?.();
   });
   addEventListener('contextmenu', (event) => {
     if (!isInText(event)) event.preventDefault(); // there, the browser's menu can copy and paste
   });
+}
+
+/**
+ * A Russian, Greek or Hebrew keyboard sends letters of its own, but the browser goes by the Latin ones on the same keys.
+ * With Alt, keyboards write further letters: on Windows, AltGr is Ctrl and Alt.
+ */
+function keyOf(event: KeyboardEvent): string {
+  const { altKey, key, keyCode } = event;
+  if (key.length !== 1) return key;
+  const isLatinLetter = keyCode >= 65 && keyCode <= 90;
+  const isCommand = hasCommandKey(event) && !altKey;
+  return (isCommand && isLatinLetter ? String.fromCharCode(keyCode) : key).toLowerCase();
 }
 
 /** Whether the window is behind a dialog, which has to end first. */

@@ -48,6 +48,7 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
     onKey('Ctrl+o', () => void openFolder(), scope);
     onKey('Ctrl+n', () => createEntry(workspace, 'file'), scope);
     onKey('Ctrl+s', () => void texts.saveAll(), scope);
+    for (const key of ['Ctrl+w', 'Ctrl+F4']) onKey(key, () => closeTextInFront(workspace), scope);
     shownProject.value = project;
     return () => {
       if (shownProject.value === project) shownProject.value = undefined;
@@ -91,4 +92,10 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
       <div class="desk" ref={stage} />
     </div>
   );
+}
+
+/** The keys that close a tab in other programs. What was typed there is saved. */
+function closeTextInFront({ dock, shownFile: { value: path } }: Workspace): void {
+  const tab = path !== undefined && ({ kind: 'file', path } as const);
+  if (tab && dock.isInFront(tab)) dock.close(tab);
 }

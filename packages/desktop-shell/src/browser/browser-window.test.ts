@@ -100,6 +100,21 @@ test('the picture that its blank page showed goes on in the first document, if t
   assert.equal(await run(`document.querySelector('#splash')`), null);
 });
 
+test('"back" has nowhere to go, also after a reload', async () => {
+  const isFirst = () =>
+    eventually(async () => {
+      const { entries } = await session.send('Page.getNavigationHistory');
+      assert.deepEqual(
+        (entries as Fields[]).map(({ title }) => title),
+        ['Workbench'],
+      );
+    });
+  await isFirst();
+  await window.reload();
+  await hasLoaded();
+  await isFirst();
+});
+
 test('what the page logs and its errors are told', async () => {
   await run(`console.warn('careful', 3); setTimeout(() => { throw new TypeError('late') })`);
   await eventually(() => {

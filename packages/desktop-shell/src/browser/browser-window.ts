@@ -165,7 +165,11 @@ export class BrowserWindow extends WindowPage {
     const leaves = () => (this.#isLeaving = true);
     onMain('Page.frameRequestedNavigation', leaves); // by the page
     onMain('Page.frameStartedNavigating', leaves); // by the person
-    onMain('Page.frameStoppedLoading', () => (this.#isLeaving = false));
+    onMain('Page.frameStoppedLoading', () => {
+      this.#isLeaving = false;
+      // "Back" would lead to the blank page that the window began with. Any earlier, the browser may refuse this.
+      page.send('Page.resetNavigationHistory').catch(() => {}); // the window has just closed
+    });
     page.on('Page.frameNavigated', ({ frame }) => {
       const isMainFrame = frame.id === page.targetId;
       if (isMainFrame) this.#mayLeave = false;
