@@ -3,7 +3,9 @@
 import ast
 import inspect
 import itertools
+import json
 import os
+import random
 import re
 import shutil
 import sys
@@ -59,6 +61,7 @@ class Project:
         os.chdir(os.path.dirname(file))
         module = types.ModuleType(_MODEL_NAME if outcome.has_main else "__main__")
         vars(module).update(given, __file__=file)
+        _begin_chance(file, parameters)
         sys.modules[module.__name__] = module  # dataclasses and the like look for it there
         self._opened = set()
         sys.addaudithook(self._note_opened)
@@ -172,6 +175,15 @@ class Project:
         listed = " and ".join(filter(None, [", ".join(names[:-1]), names[-1]]))
         verb = "isn't" if len(written) == 1 else "aren't"
         print(f"{listed} {verb} kept. «Export …» saves the model.", file=sys.__stdout__)
+
+
+def _begin_chance(file, parameters):
+    """Has a model draw the same numbers whenever it runs: for its picture, and for prints and tests."""
+    with open(file, "rb") as source:
+        seed = source.read() + json.dumps(parameters, sort_keys=True).encode()
+    random.seed(seed)
+    if numpy := sys.modules.get("numpy"):
+        numpy.random.seed(random.getrandbits(32))
 
 
 def _as_declared(parameters, main):

@@ -93,6 +93,24 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     });
   });
 
+  test('draws the same numbers whenever it runs with the same values', async () => {
+    const source = `
+import random
+import numpy
+from build123d import Box
+low = random.random()
+def main(width=60):
+    print(width, low, random.random(), numpy.random.rand())
+    return Box(width, 1, 1)`;
+    await open({ 'grown.py': source });
+    const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    for (const width of [60, 50, 60]) await kernel.evaluate('grown.py', { width });
+    const [first, other, again] = log.mock.calls.map(([line]) => String(line));
+    expect(first).toMatch(/^60 0\.\d+ 0\.\d+ 0\.\d+$/);
+    expect(again).toBe(first);
+    expect(other!.split(' ')[1]).not.toBe(first!.split(' ')[1]);
+  });
+
   test('is made of all files that it reads, whatever is built after it', async () => {
     await open({
       'knob.stl': knob,
