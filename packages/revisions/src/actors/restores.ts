@@ -4,6 +4,7 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { readPartly } from '../merge/deferred.ts';
+import { mergeRevisions } from '../merge/terms.ts';
 import { placeOf } from '../saving/places.ts';
 import type { Recording } from '../saving/recording.ts';
 import type { MovedCheckout, RestoreEffects } from '../workflows/effects.ts';
@@ -13,7 +14,7 @@ import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import { rowOnLine } from './rows.ts';
 import { summaryOf } from './titles.ts';
 import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
-import { planUndo, type UndoOptions, type UndoPlan } from './undo.ts';
+import { changesOf, planUndo, type UndoOptions, type UndoPlan } from './undo.ts';
 
 interface RestorePlan {
   readonly checkoutId: string;
@@ -66,8 +67,9 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
       const place = await placeOf(port, checkoutId);
       if (input.undo) {
         const undo = await planUndo(options, place, input.skip);
-        const { revisionId, revisionNumber } = undo;
+        const { revisionId, row } = undo;
         const plan = { checkoutId, revisionId, undoes: revisionId, undo };
+        const revisionNumber = row?.revisionNumber;
         const planId = plans.put(checkoutId, plan);
         return { planId, revisionId, ...(revisionNumber !== undefined && { revisionNumber }) };
       }
@@ -112,7 +114,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
             : paths
               ? await withFilesOf(port, revisionId, paths, tree)
               : undoes !== undefined && head !== undefined
-                ? await treeBefore(port, { undoes, revisionId, head }, tree)
+                ? await treeBefore(options, { undoes, revisionId, head }, tree)
                 : await treeFrom(port, head, revisionId, tree);
           return { tree: (await recording.recordable(files, head)).tree };
         },
@@ -140,12 +142,14 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
  * history.
  */
 async function treeBefore(
-  port: Pick<RevisionPort, 'diff' | 'ignoredWith' | 'listTree' | 'readRevision' | 'readTree'>,
+  { port, mergeOptions }: Pick<RestoreEffectsOptions, 'port' | 'mergeOptions'>,
   { undoes, revisionId, head }: Record<'undoes' | 'revisionId' | 'head', string>,
   now: ImmutableRevisionTree,
 ): Promise<ImmutableRevisionTree> {
-  const tree = await treeFrom(port, undoes, revisionId, now);
-  const changes = undoes === head ? [] : await port.diff({ from: undoes, to: head });
+  if (undoes === head) return treeFrom(port, undoes, revisionId, now);
+  const sides = { base: undoes, ours: head, theirs: revisionId };
+  const tree = now.with(changesOf(await mergeRevisions(port, sides, mergeOptions)));
+  const changes = await port.diff({ from: undoes, to: head });
   const added = changes.filter(({ kind, path }) => kind === 'added' && tree.item(path));
   if (added.length === 0) return tree;
   const rules = Array.from(tree.entries()).filter(({ path }) => isIgnoreRules(path));

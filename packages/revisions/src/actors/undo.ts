@@ -4,7 +4,6 @@ import { codeOf, CodedError } from '@zorlen/core';
 import type { RevisionRow } from '../contract/history.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { TreeItem } from '../contract/tree.ts';
-import { readHistory } from '../history/listings.ts';
 import { changesBetween } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
@@ -26,7 +25,8 @@ class UndoRefusal extends CodedError {
 export interface UndoPlan {
   /** The revision that is taken back. */
   readonly revisionId: string;
-  readonly revisionNumber?: number | undefined;
+  /** Absent where it came to the branch by a merge. */
+  readonly row?: RevisionRow | undefined;
   /** The head that the changes were made for. */
   readonly head: string;
   /** What the files are to be. */
@@ -66,36 +66,38 @@ export async function planUndo(
         'Your last change on this branch was a merge. Restore an earlier point instead.';
       throw new UndoRefusal('UNDO_PAST_MERGE', message);
     }
-    const { recorded, result } = merge;
-    const revisionNumber = (await rowOnLine(port, to, branch))?.revisionNumber;
-    if (result.status === 'conflicted') {
-      const message =
-        'A later change touched the same lines, so this one can’t be undone. Restore an earlier point instead.';
-      throw new UndoRefusal('UNDO_CONFLICT', message, revisionNumber);
-    }
-    const undone = new Map(changesBetween(recorded.ours, result.tree));
+    const row = await rowOnLine(port, to, branch);
+    const undone = new Map(changesOf(merge, row?.revisionNumber));
     for (const path of inOwnRepositories(root, undone.keys())) undone.delete(path);
     if (undone.size === 0) continue; // somebody has taken it back by hand, or has to do that in a library
-    return { revisionId: to, revisionNumber, head, changes: undone };
+    return { revisionId: to, row, head, changes: undone };
   }
   throw new UndoRefusal('NOTHING_TO_UNDO', 'Nothing you did on this branch is left to undo.');
 }
 
-/** How far back it is looked for what an undo would take back. */
-const recentRows = 200;
+/** What a merge changes in the files of the head to take something back. Fails where others have changed the same lines since. */
+export function changesOf(
+  { recorded, result }: Awaited<ReturnType<typeof mergeRevisions>>,
+  revisionNumber?: number,
+): ReadonlyMap<string, TreeItem | undefined> {
+  if (result.status === 'merged') return changesBetween(recorded.ours, result.tree);
+  const message =
+    'A later change touched the same lines, so this one can’t be undone. Restore an earlier point instead.';
+  throw new UndoRefusal('UNDO_CONFLICT', message, revisionNumber);
+}
 
 /** The revision that an undo would take back, unless it can only refuse or only the application's own files changed. */
 export async function lastChangeOf(
-  { port, operations }: { readonly port: RowPort; readonly operations: UndoOptions['operations'] },
-  { branch }: CheckoutPlace,
+  options: UndoOptions,
+  place: CheckoutPlace,
 ): Promise<RevisionRow | undefined> {
-  if (branch === undefined) return undefined;
-  const page = await readHistory(port, { branch, limit: recentRows });
-  const rows = new Map(page.map((row) => [row.revisionId, row]));
-  const entries = undoable(await operations.entries(), `refs/heads/${branch}`);
-  const last = entries.find(({ to }) => rows.has(to));
-  const row = last && last.kind !== 'merge' ? rows.get(last.to) : undefined;
-  return row?.isSetup ? undefined : row;
+  try {
+    const { row } = await planUndo(options, place);
+    return row?.isSetup ? undefined : row;
+  } catch (error) {
+    if (error instanceof UndoRefusal) return undefined;
+    throw error;
+  }
 }
 
 /** The person's changes that still hold, newest first. */

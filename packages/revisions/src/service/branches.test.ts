@@ -46,6 +46,24 @@ test('returns to an earlier point, and takes back the last change', async () => 
   expect(await project.do({ type: 'undo' })).toMatchObject({ code: 'NOTHING_TO_UNDO' });
 });
 
+test('"Undo restore" keeps what was written since, or refuses where that has the same lines', async () => {
+  const project = await openProject(undefined, { 'a.kcl': '1\n2\n3\n' });
+  const { write, read, save, git } = project;
+  const start = git('rev-parse', 'HEAD');
+  write('a.kcl', 'one\n2\n3\n');
+  await save();
+  const returned = { type: 'toast.restored', mode: 'restore' };
+  expect(await project.do({ type: 'restore', revisionId: start })).toMatchObject(returned);
+  write('a.kcl', '1\n2\n3\nfour\n');
+  expect(await project.do({ type: 'undoRestore' })).toMatchObject({ mode: 'undoRestore' });
+  expect(read('a.kcl')).toBe('one\n2\n3\nfour\n');
+
+  expect(await project.do({ type: 'restore', revisionId: start })).toMatchObject(returned);
+  write('a.kcl', 'first\n2\n3\n');
+  expect(await project.do({ type: 'undoRestore' })).toMatchObject({ code: 'UNDO_CONFLICT' });
+  expect(read('a.kcl')).toBe('first\n2\n3\n');
+});
+
 test('creates, switches, merges, renames and discards branches', async () => {
   const record = (width: number) =>
     Buffer.from(
