@@ -133,6 +133,10 @@ export interface RevisionPort {
     /** What the person's own Git has done there meanwhile. */
     readonly personsMoves: readonly PersonsMove[];
   }>;
+  /** A text that changes whenever `headsSince` has more to tell. It takes two looks at the disk, so it can be asked each second. */
+  movesMark(root?: string): Promise<string>;
+  /** When the person's Git asked them for the words of a commit that hasn't come since. They may have given it up. */
+  commitAskedAt(root?: string): Promise<number | undefined>;
   /** The folder in which the person's own Git has the files of the branch, if it isn't one of these checkouts. */
   personsFolderOf(branch: string): Promise<string | undefined>;
   /** Whether somebody is making a checkout of the branch, or was killed while they did. */

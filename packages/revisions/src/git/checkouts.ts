@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { renameOver } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -38,6 +38,8 @@ export function createCheckouts(
   RevisionPort,
   | 'listWorktrees'
   | 'headsSince'
+  | 'movesMark'
+  | 'commitAskedAt'
   | 'personsFolderOf'
   | 'hasDraftCheckout'
   | 'removeDraftCheckout'
@@ -183,7 +185,7 @@ export function createCheckouts(
 
     async headsSince(position: number, root?: string) {
       const admin = await adminFolderOf(store, root);
-      const log = (admin && (await textIn(admin, 'logs/HEAD'))) ?? '';
+      const log = (admin && (await textIn(admin, headLog))) ?? '';
       const moves = movesIn(log.slice(position));
       return {
         heads: moves.map(({ to }) => to),
@@ -194,6 +196,21 @@ export function createCheckouts(
           return { to, isCommit, ...(/[^0]/.test(from) && { from }) };
         }),
       };
+    },
+
+    async movesMark(root?: string): Promise<string> {
+      const admin = await adminFolderOf(store, root);
+      const files = admin === undefined ? [] : [join(admin, 'HEAD'), join(admin, headLog)];
+      return JSON.stringify(await Promise.all(files.map(stateAt)));
+    },
+
+    async commitAskedAt(root?: string): Promise<number | undefined> {
+      const admin = await adminFolderOf(store, root);
+      if (admin === undefined) return undefined;
+      const timeOf = async (path: string) => (await stat(path).catch(() => undefined))?.mtimeMs;
+      const asked = await timeOf(join(admin, 'COMMIT_EDITMSG'));
+      const moved = await timeOf(join(admin, headLog));
+      return asked !== undefined && asked > (moved ?? 0) ? asked : undefined;
     },
 
     async personsFolderOf(branch: string): Promise<string | undefined> {
@@ -324,6 +341,9 @@ export function checkoutIdOfBranch(format: ObjectFormat, branch: string): string
 function idOfFolder(name: string): string {
   return name.replace(/\.\d+$/, '');
 }
+
+/** Git's list of all that the checkout has stood on. */
+const headLog = 'logs/HEAD';
 
 /** Git may have shortened the log, so it can begin within a line. A renamed branch has a line to no commit at all. */
 function movesIn(log: string) {

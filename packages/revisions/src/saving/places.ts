@@ -11,6 +11,6 @@ export async function placeOf(
 }
 
 /** How Git's commands are told the checkout: the project folder goes without saying. */
-export function rootOf({ kind, root }: CheckoutPlace): string | undefined {
+export function rootOf({ kind, root }: Pick<CheckoutPlace, 'kind' | 'root'>): string | undefined {
   return kind === 'live' ? undefined : root;
 }

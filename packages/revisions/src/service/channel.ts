@@ -1,5 +1,6 @@
-import { CodedError, messageOf, onAbort } from '@zorlen/core';
+import { CodedError, onAbort } from '@zorlen/core';
 import { createPushQueue } from '@zorlen/rpc';
+import { reasonOf } from '../actors/failures.ts';
 import {
   revisionRequestSchema,
   type RevisionFileText,
@@ -37,7 +38,7 @@ export function serveRevisions(opening: RevisionsOpening): RevisionChannel {
         await opening.open();
       } catch (error) {
         if (asked.type !== 'save') throw error;
-        return { status: 'failed', reason: messageOf(error) } satisfies SaveAnswer;
+        return { status: 'failed', reason: reasonOf(error) } satisfies SaveAnswer;
       }
       return answer(await opening.opened, asked);
     },
@@ -46,7 +47,7 @@ export function serveRevisions(opening: RevisionsOpening): RevisionChannel {
       onAbort(signal, () => queue.close());
       const follow = async () => {
         const { frames, status, takeNotices } = await opening.open().catch((error: unknown) => {
-          const value = { type: 'revisions.unavailable', message: messageOf(error) };
+          const value = { type: 'revisions.unavailable', message: reasonOf(error) };
           queue.push({ kind: 'event', value });
           return opening.opened;
         });

@@ -1,6 +1,9 @@
 import { after } from '@zorlen/core';
+import type { RevisionPort } from '../contract/port.ts';
+import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import type { Captures } from '../saving/captures.ts';
+import { rootOf } from '../saving/places.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import type { SaveCheckout } from './saves.ts';
 
@@ -13,8 +16,18 @@ const defaultLongestMilliseconds = 120_000;
 /** A full disk or a missing program may be mended meanwhile. */
 const retryMilliseconds = 60_000;
 
+/** A commit whose message takes longer was probably given up, which Git tells nobody. */
+const longestMessageMilliseconds = 600_000;
+
+/** How soon somebody goes on with the files after a commit was given up. Formatters may write just before its message is asked for. */
+const goingOnMilliseconds = 2000;
+
+/** How often to look whether the commit is there. */
+const lookMilliseconds = 1000;
+
 export interface IdleSavesOptions {
-  readonly project: Pick<RunningProject, 'facts'>;
+  readonly port: Pick<RevisionPort, 'commitAskedAt'>;
+  readonly project: Pick<RunningProject, 'facts' | 'state'>;
   readonly captures: Pick<Captures, 'hasUnread'>;
   readonly saveCheckout: SaveCheckout;
   /** How long nobody may have written anything. */
@@ -33,6 +46,7 @@ export interface IdleSaves {
 
 /** Saves each checkout once nobody has written into it for a while. */
 export function createIdleSaves({
+  port,
   project,
   captures,
   saveCheckout,
@@ -42,17 +56,35 @@ export function createIdleSaves({
   const timers = new Map<string, () => void>();
   /** Since when the files of a checkout wait to be saved. */
   const dirty = new Map<string, number>();
-  let callOffTyped = () => {};
+  /** When files of a checkout were written last. */
+  const written = new Map<string, number>();
 
-  const saveAfter = (checkoutId: string, milliseconds: number) => {
-    timers.get(checkoutId)?.();
-    timers.set(
-      checkoutId,
-      after(milliseconds, () => {
-        if (dirty.has(checkoutId)) dirty.set(checkoutId, performance.now());
-        void saveCheckout(checkoutId, 'idle');
-      }),
-    );
+  /** Whether the person writes the message of a commit. Git gives it up, words and all, if the branch moves meanwhile. */
+  const isWordingCommit = async (checkoutId: string): Promise<boolean> => {
+    const checkout = project.state.checkouts.find(({ id }) => id === checkoutId);
+    const askedAt = checkout && (await port.commitAskedAt(rootOf(checkout)));
+    if (askedAt === undefined) return false;
+    const waited = Date.now() - askedAt; // negative where a network disk has a clock of its own
+    const hasGoneOn = (written.get(checkoutId) ?? 0) > askedAt + goingOnMilliseconds;
+    return waited >= 0 && waited < longestMessageMilliseconds && !hasGoneOn;
+  };
+
+  const saveAfter = (
+    checkoutId: string,
+    milliseconds: number,
+    trigger: Extract<CutTrigger, 'idle' | 'hidden'> = 'idle',
+  ) => {
+    const timer = `${trigger} ${checkoutId}`;
+    timers.get(timer)?.();
+    const save = async () => {
+      const isEarly = await isWordingCommit(checkoutId);
+      if (timers.get(timer) !== callOff) return; // it was put off, or all is over
+      if (isEarly) return saveAfter(checkoutId, lookMilliseconds, trigger);
+      if (dirty.has(checkoutId) && trigger === 'idle') dirty.set(checkoutId, performance.now());
+      void saveCheckout(checkoutId, trigger);
+    };
+    const callOff = after(milliseconds, () => void save());
+    timers.set(timer, callOff);
   };
   const saveOnceQuiet = (checkoutId: string) => {
     const now = performance.now();
@@ -72,17 +104,17 @@ export function createIdleSaves({
 
   return {
     changed(checkoutId) {
+      written.set(checkoutId, Date.now());
       if (dirty.has(checkoutId)) saveOnceQuiet(checkoutId);
     },
     typed() {
-      callOffTyped();
-      callOffTyped = after(quietMilliseconds, () => void saveCheckout(liveCheckoutId, 'hidden'));
+      saveAfter(liveCheckoutId, quietMilliseconds, 'hidden');
     },
     stop() {
       stopListening();
       dirty.clear(); // writes that are still reported start no timer
       for (const callOff of timers.values()) callOff();
-      callOffTyped();
+      timers.clear();
     },
   };
 }

@@ -41,6 +41,7 @@ import { createBranchFolders } from './branch-folders.ts';
 import { watchCheckouts } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
 import type { EngineFailure } from './engine-failures.ts';
+import { watchGitMoves } from './git-moves.ts';
 import { createIdleSaves } from './idle-saves.ts';
 import { createLargeFiles } from './large-files.ts';
 import { openRepository } from './open-repository.ts';
@@ -153,6 +154,7 @@ export async function openProjectRevisions(
     warn('The runs that hold files could not be looked through.', error),
   );
 
+  const gitMoves = await watchGitMoves(port); // from before the checkouts are read
   const syncAttempts = createSyncAttempts(options.syncAttempted);
   const project = runProject(
     projectId,
@@ -187,6 +189,8 @@ export async function openProjectRevisions(
       pages.tell({ type: 'checkout.changed', ...change });
     },
   });
+
+  const endMoves = gitMoves.follow(project);
 
   const turns = createTurnSessions({
     ...actors,
@@ -245,6 +249,7 @@ export async function openProjectRevisions(
       turns.close();
       branchCheckouts.stop();
       branchFolders.close();
+      endMoves();
       await endWatches();
       await largeFiles.close();
       const answers = await saveAll(project, port, saveCheckout);

@@ -161,8 +161,9 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
       );
     }
     case 'mergeConflicted':
-    case 'readBranches':
       return stay(relisted(state));
+    case 'readBranches': // a terminal's Git may also have taken a folder to another one
+      return stay(relisted(state), send('checkouts', { type: 'open' }));
     case 'conflictsChanged':
       return stay(relisted(state), ...reloadsOf(state.conflicts.filter(hasUnknownComputer(state))));
     case 'sync':

@@ -67,7 +67,6 @@ test('a save is pushed, and everything else is fetched first', () => {
     'pushOwed',
     'wait 60000',
     'pushOwed',
-    'wait 60000',
   ]);
   expect(facet).toMatchObject({ state: 'backedUp', pendingCount: 0 });
 });
@@ -107,6 +106,13 @@ test('a conflict keeps its branch back until it is decided, and an agent until i
   expect(freed.effects.flatMap(wordsOf)).toEqual(['fetchRemote']);
   const justFreed = [...toBranch, { type: 'checkoutFreed' }, followed({ held: ['main'] })] as const;
   expect(play(...justFreed, taken).told.at(-1)).toBe('fetchRemote');
+});
+
+test('what others have sent is asked for within a minute, however often the person saves', () => {
+  const events = [...opened, saved, pushed(), saved, pushed()];
+  expect(play(...events).told.slice(-3)).toEqual(['wait 60000', 'pushOwed', 'pushOwed']);
+  const { wait } = play(...events).state;
+  expect(play(...events, { type: 'waited', wait }).told.at(-1)).toBe('fetchRemote');
 });
 
 test('what waits for an agent is asked for again within a minute, however often the person saves', () => {
@@ -176,7 +182,8 @@ test('what can’t be taken over is told until it can, and everything else goes 
 
 test('a backup without some large files says which, and is asked again', () => {
   const largeFilesLeft = { remote: 'example.com', paths: ['scan.stl'], computer: 'ada-laptop' };
-  const { facet, told } = play(...opened, saved, pushed({ largeFilesLeft }));
+  const telling = [stands, { ...connected, hasFeed: true }, fetched(), taken, pushed()];
+  const { facet, told } = play(...telling, saved, pushed({ largeFilesLeft }));
   expect(facet).toMatchObject({
     state: 'queued',
     reason: 'largeFiles',

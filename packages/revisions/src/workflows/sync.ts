@@ -516,8 +516,9 @@ function pushed(
     const races = state.races + 1;
     return stay({ ...noted, requests, races, isPullDue: true, isPushDue: true });
   }
-  // Nothing else asks again for the branches left out, so a save doesn't put that off.
-  const isLookDue = state.left.length > 0 && state.pushTrouble === undefined;
+  // Nothing else asks again for the branches left out, or for what other devices have sent, so a save doesn't put that off.
+  const isUntold = state.left.length > 0 || state.remote?.hasFeed === false;
+  const isLookDue = isUntold && state.pushTrouble === undefined;
   const isThere = owed.length === 0 && !largeFilesLeft;
   const outcome = isThere ? 'backedUp' : state.conflicted.length > 0 ? 'conflicted' : 'failed';
   const settled: SyncState = {

@@ -1,0 +1,77 @@
+import { execFile } from 'node:child_process';
+import { chmodSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createRepository, personsEnvironment } from '../fixtures/git-folder.ts';
+import { openHistory } from '../fixtures/open-history.ts';
+
+/** A project on "main" that is open in Qiv, and a terminal in its folder. */
+async function openBesideTerminal(quietMilliseconds?: number) {
+  const { folder, git } = createRepository();
+  const write = (text: string) => writeFileSync(join(folder, 'model.scad'), text);
+  write('cube(1);');
+  git('add', '.');
+  git('commit', '--quiet', '--message=By hand');
+  const revisions = await openHistory(folder, quietMilliseconds);
+  onTestFinished(() => revisions.close());
+  await expect.poll(() => revisions.live?.status).toBe('clean');
+  return { folder, git, write, revisions, titles: () => git('log', '--format=%s').split('\n') };
+}
+
+test('a commit gets its own words, however long they take, and what is edited meanwhile is saved after it', async () => {
+  const { folder, git, write, revisions, titles } = await openBesideTerminal();
+  const editor = join(folder, '.git/editor');
+  // People save the draft of a longer message, too.
+  const lines = [
+    'echo "Wider plate" > "$1"',
+    'until [ -e .git/done ]; do touch "$1"; sleep 0.05; done',
+  ];
+  writeFileSync(editor, ['#!/bin/sh', ...lines].join('\n'));
+  chmodSync(editor, 0o755);
+  const env = { ...personsEnvironment, GIT_EDITOR: editor };
+  const committed = promisify(execFile)('git', ['commit', '--allow-empty'], { cwd: folder, env });
+  await expect.poll(() => revisions.port.commitAskedAt()).toBeGreaterThan(0);
+  const looks = vi.spyOn(revisions.port, 'commitAskedAt');
+  write('cube(2);');
+  await expect.poll(() => looks.mock.calls.length).toBeGreaterThan(2);
+  expect(titles()).toEqual(['By hand']);
+  writeFileSync(join(folder, '.git/done'), '');
+  await committed;
+  await expect.poll(() => git('show', 'HEAD:model.scad')).toBe('cube(2);');
+  expect(titles().slice(1)).toEqual(['Wider plate', 'By hand']);
+});
+
+test('nothing waits for a commit that was given up, once somebody goes on', async () => {
+  const { folder, git, write } = await openBesideTerminal();
+  const message = join(folder, '.git/COMMIT_EDITMSG');
+  const now = Date.now() / 1000;
+  utimesSync(join(folder, '.git/logs/HEAD'), now - 60, now - 60);
+  utimesSync(message, now - 30, now - 30);
+  write('cube(2);');
+  await expect.poll(() => git('show', 'HEAD:model.scad')).toBe('cube(2);');
+});
+
+test('what Git does without changing a file is seen: another branch, other words, one commit of two', async () => {
+  const { git, write, revisions, titles } = await openBesideTerminal();
+  const isSeen = (branch: string) =>
+    expect
+      .poll(() => [
+        revisions.status.line?.name,
+        revisions.live?.branch,
+        revisions.live?.headRevisionId,
+      ])
+      .toEqual([branch, branch, git('rev-parse', 'HEAD')]);
+  git('switch', '--quiet', '--create', 'lid');
+  await isSeen('lid');
+  git('commit', '--quiet', '--amend', '--message=Other words');
+  await isSeen('lid');
+  write('cube(2);');
+  await expect.poll(() => titles().length).toBe(2);
+  await isSeen('lid'); // the index is written after the branch has moved
+  git('reset', '--quiet', '--soft', 'main');
+  git('commit', '--quiet', '--message=Both');
+  await isSeen('lid');
+  git('switch', '--quiet', 'main');
+  await isSeen('main');
+});
