@@ -12,21 +12,23 @@ const minimumInfillSpan = 0.2;
 
 /**
  * Fills closed contours with parallel lines that snake back and forth. The lines stand at the same places for all
- * contours, so that those of one layer lie on those of another.
+ * contours, so that those of one layer lie on those of another; `begin` moves them all across, in millimetres.
  */
 export function scanlineSpans(
   contours: readonly (readonly PlanePoint[])[],
   spacing: number,
   angleDegrees: number,
+  begin = 0,
 ): InfillSpan[] {
   const angle = (angleDegrees * Math.PI) / 180;
   const cos = Math.cos(angle);
   const sin = Math.sin(angle);
   const turned = contours.map((contour) =>
-    contour.map(({ x, y }) => ({ x: x * cos + y * sin, y: y * cos - x * sin })),
+    contour.map(({ x, y }) => ({ x: x * cos + y * sin, y: y * cos - x * sin - begin })),
   );
   const spans: InfillSpan[] = [];
-  for (const [line, { y, crossings }] of scanlines(turned, spacing).entries()) {
+  for (const [line, { y: fromBegin, crossings }] of scanlines(turned, spacing).entries()) {
+    const y = fromBegin + begin;
     crossings.sort((one, other) => one - other);
     const ofLine: InfillSpan[] = [];
     for (let index = 0; index + 1 < crossings.length; index += 2) {
@@ -39,6 +41,38 @@ export function scanlineSpans(
     spans.push(...(line % 2 === 0 ? ofLine : ofLine.toReversed()));
   }
   return spans;
+}
+
+export interface LineGrid {
+  /** Where the first line begins, across the lines. */
+  readonly begin: number;
+  readonly spacing: number;
+}
+
+/**
+ * Lines that fill the contours, and `margin` around them, from edge to edge, as near to the wished width as that
+ * allows. In a fixed grid, a slot would stay open along edges that run as the lines do.
+ */
+export function gridBetweenEdges(
+  contours: readonly (readonly PlanePoint[])[],
+  angleDegrees: number,
+  {
+    width,
+    least,
+    margin,
+  }: { readonly width: number; readonly least: number; readonly margin: number },
+): LineGrid {
+  const angle = (angleDegrees * Math.PI) / 180;
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  let [begin, end] = [Infinity, -Infinity];
+  for (const { x, y } of contours.flat()) {
+    const across = y * cos - x * sin;
+    begin = Math.min(begin, across - margin);
+    end = Math.max(end, across + margin);
+  }
+  const count = Math.max(1, Math.round((end - begin) / width));
+  const spacing = (end - begin) / count;
+  return spacing < least ? { begin: 0, spacing: width } : { begin, spacing };
 }
 
 interface Scanline {

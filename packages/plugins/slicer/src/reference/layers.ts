@@ -23,7 +23,11 @@ export interface Layer {
   readonly sparse: Region;
 }
 
-type Shell = Pick<Layer, 'z' | 'height' | 'outline' | 'beginsInAir' | 'leansOutFrom'> & Walls;
+interface Shell
+  extends Pick<Layer, 'z' | 'height' | 'outline' | 'beginsInAir' | 'leansOutFrom'>, Walls {
+  /** What covers an opening of the layer below, with the ground around it that holds the lines. */
+  readonly ceiling: Region;
+}
 
 /** Thinner tops show the infill below them. */
 const SOLID_THICKNESS = 0.8;
@@ -84,15 +88,34 @@ function* cutShells(
     const isHigh = leansFrom !== undefined && z - leansFrom > LEANING_HEIGHT + 1e-6;
     const overhang = { beginsInAir, leansOutFrom: isHigh ? leansFrom : undefined };
     last = isSame
-      ? { ...last!, ...ofLayer, ...overhang }
-      : { ...ofLayer, outline, ...overhang, ...buildWalls(outline, settings) };
+      ? { ...last!, ...ofLayer, ...overhang, ceiling: [] }
+      : {
+          ...ofLayer,
+          outline,
+          ...overhang,
+          ceiling: last ? ceilingOver(last.outline, outline, settings) : [],
+          ...buildWalls(outline, settings),
+        };
     yield last;
   }
 }
 
+/**
+ * Lines that ended at the very edge of an opening would fall into it. Slopes have no ceiling: where a layer reaches a
+ * little further out than the last one, its walls lie there.
+ */
+function ceilingOver(
+  below: Region,
+  outline: Region,
+  { lineWidth, wallCount }: ReferenceSettings,
+): Region {
+  const open = grow(subtract(outline, below), -lineWidth);
+  return grow(open, (wallCount + 2) * lineWidth); // onto the walls around the opening, and beyond them
+}
+
 /** What has no shape above or below it within the thickness of a top is filled whole. */
 function fillShell(
-  { inside, ...shell }: Shell,
+  { inside, ceiling, ...shell }: Shell,
   neighbours: readonly Shell[],
   { lineWidth, infillDensity }: ReferenceSettings,
 ): Layer {
@@ -105,6 +128,7 @@ function fillShell(
     last = outline;
   }
   if (sparse === inside) return { ...shell, solid: [], sparse };
+  sparse = subtract(sparse, ceiling);
   sparse = intersect(grow(grow(sparse, -lineWidth), lineWidth), inside); // strips aren't worth it
   return { ...shell, solid: subtract(inside, sparse), sparse };
 }

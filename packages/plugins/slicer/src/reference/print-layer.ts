@@ -1,10 +1,17 @@
 import { Clipper, PointInPolygonResult } from 'clipper2-ts';
-import { joinSpans, scanlineSpans, type InfillSpan, type PlanePoint } from './infill-lines.ts';
+import {
+  gridBetweenEdges,
+  joinSpans,
+  scanlineSpans,
+  type InfillSpan,
+  type PlanePoint,
+} from './infill-lines.ts';
 import { findInnerWay, lengthOf } from './inner-way.ts';
 import type { Layer } from './layers.ts';
 import type { PrintHead } from './print-head.ts';
 import { grow, middleOf, PER_MM, type Point, type Region } from './region.ts';
-import type { ReferenceSettings } from './settings.ts';
+import { leastLineWidth, type ReferenceSettings } from './settings.ts';
+import { INFILL_MARGIN } from './walls/build-walls.ts';
 import type { LinePoint } from './walls/wall-lines.ts';
 
 const speeds = { outerWall: 40, innerWall: 60, solid: 60, sparse: 80, firstLayer: 20, least: 8 };
@@ -66,10 +73,28 @@ interface Island {
 
 /** The islands of a layer, printed one after the other, so that the nozzle crosses the gaps between them only once. */
 function splitIslands({ outline, walls, solid, sparse }: Layer): Island[] {
-  const outers = outline
+  const { outers, islandOf } = findIslands(outline);
+  if (outers.length === 1) return [{ walls, solid, sparse }];
+  const [wallsBy, solidBy, sparseBy] = [
+    walls.map((lines) => Map.groupBy(lines, ({ points }) => islandOf(points))),
+    Map.groupBy(solid, islandOf),
+    Map.groupBy(sparse, islandOf),
+  ];
+  return outers.map((_, index) => ({
+    walls: wallsBy.map((lines) => lines.get(index) ?? []),
+    solid: solidBy.get(index) ?? [],
+    sparse: sparseBy.get(index) ?? [],
+  }));
+}
+
+/** The outer contours of a region, and a way to tell in which of them something lies. */
+function findIslands(region: Region): {
+  readonly outers: Region;
+  readonly islandOf: (points: readonly Point[]) => number;
+} {
+  const outers = region
     .filter((contour) => Clipper.area(contour) > 0)
     .toSorted((one, other) => Clipper.area(one) - Clipper.area(other)); // one may stand in another's hole
-  if (outers.length === 1) return [{ walls, solid, sparse }];
   const boxes = outers.map((outer) => Clipper.getBounds(outer));
   const islandOf = ([one, other]: readonly Point[]): number => {
     const place = middleOf(one!, other!); // the ends of short lines may lie outside of slender pins
@@ -82,16 +107,7 @@ function splitIslands({ outline, walls, solid, sparse }: Layer): Island[] {
         Clipper.pointInPolygon(place, outer) !== PointInPolygonResult.IsOutside,
     );
   };
-  const [wallsBy, solidBy, sparseBy] = [
-    walls.map((lines) => Map.groupBy(lines, ({ points }) => islandOf(points))),
-    Map.groupBy(solid, islandOf),
-    Map.groupBy(sparse, islandOf),
-  ];
-  return outers.map((_, index) => ({
-    walls: wallsBy.map((lines) => lines.get(index) ?? []),
-    solid: solidBy.get(index) ?? [],
-    sparse: sparseBy.get(index) ?? [],
-  }));
+  return { outers, islandOf };
 }
 
 /** The inner walls first: the outer one then has something to lean on. */
@@ -123,29 +139,46 @@ function closedFromSeam(points: readonly LinePoint[]): LinePoint[] {
 function infillStrokes(
   { solid, sparse }: Island,
   index: number,
-  { lineWidth, infillDensity }: ReferenceSettings,
+  settings: ReferenceSettings,
 ): Stroke[][] {
+  const { lineWidth, infillDensity } = settings;
   const angle = index % 2 === 0 ? 45 : -45;
-  const fill = (region: Region, spacing: number) => {
-    const contours = region.map((contour) => contour.map(toMillimetres));
-    return joinSpans(scanlineSpans(contours, spacing, angle), spacing * 2.5);
+  const rules = {
+    width: lineWidth,
+    least: leastLineWidth(settings),
+    margin: INFILL_MARGIN * lineWidth,
   };
-  const strokeOf = (points: readonly PlanePoint[], feature: string, speed: number): Stroke => ({
-    feature,
-    speed,
-    points: points.map(({ x, y }) => ({ x, y, width: lineWidth })),
-  });
   const solidFeature = index === 0 ? 'Bottom surface' : 'Internal solid infill';
   // Neighbouring lines are joined where they end, or each would begin and end with a blob.
-  const solidStrokes = fill(solid, lineWidth).map((run) =>
-    strokeOf(run.flatMap(endsOf), solidFeature, speeds.solid),
-  );
+  const solidStrokes = splitPieces(solid).flatMap((piece) => {
+    const contours = piece.map((contour) => contour.map(toMillimetres));
+    const { begin, spacing } = gridBetweenEdges(contours, angle, rules);
+    const runs = joinSpans(scanlineSpans(contours, spacing, angle, begin), spacing * 2.5);
+    return runs.map((run): Stroke => {
+      const points = run.flatMap(endsOf).map((point) => ({ ...point, width: spacing }));
+      return { feature: solidFeature, speed: speeds.solid, points };
+    });
+  });
   if (infillDensity === 0 || sparse.length === 0) return [solidStrokes];
   const reach = grow(sparse, 0.05); // the lines end on the very edge
-  const sparseStrokes = fill(sparse, lineWidth / infillDensity)
+  const spacing = lineWidth / infillDensity;
+  const contours = sparse.map((contour) => contour.map(toMillimetres));
+  const sparseStrokes = joinSpans(scanlineSpans(contours, spacing, angle), spacing * 2.5)
     .flatMap((run) => joinAlongEdge(run, reach))
-    .map((points) => strokeOf(points, 'Sparse infill', speeds.sparse));
+    .map((way): Stroke => {
+      const points = way.map((point) => ({ ...point, width: lineWidth }));
+      return { feature: 'Sparse infill', speed: speeds.sparse, points };
+    });
   return [solidStrokes, sparseStrokes];
+}
+
+/** Each outer contour of a region, with its holes. */
+function splitPieces(region: Region): Region[] {
+  const { outers, islandOf } = findIslands(region);
+  if (outers.length === 1) return [region];
+  const holes = region.filter((contour) => Clipper.area(contour) < 0);
+  const holesBy = Map.groupBy(holes, islandOf);
+  return outers.map((outer, index) => [outer, ...(holesBy.get(index) ?? [])]);
 }
 
 function endsOf([x0, y0, x1, y1]: InfillSpan): PlanePoint[] {

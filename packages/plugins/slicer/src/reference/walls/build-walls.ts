@@ -8,7 +8,7 @@ import { loopsAlong, type WallLine } from './wall-lines.ts';
 export interface Walls {
   /** From the surface inwards. */
   readonly walls: readonly (readonly WallLine[])[];
-  /** What the infill fills. */
+  /** Where the middles of the infill's lines may lie. */
   readonly inside: Region;
   /** A wall is too thin for any line. */
   readonly isLeftOut: boolean;
@@ -16,6 +16,8 @@ export interface Walls {
 
 /** How much of a line's width the infill reaches into the innermost wall, to stick to it. */
 const INFILL_OVERLAP = 0.2;
+/** How much of a line's width the innermost wall is away from what the infill's middles may reach. */
+export const INFILL_MARGIN = 0.5 - INFILL_OVERLAP;
 /** Where a loop has less room than this share of a line's width around its middle, there is none. */
 const LOOP_ROOM = 0.1;
 

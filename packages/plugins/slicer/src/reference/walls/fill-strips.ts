@@ -21,14 +21,19 @@ export function fillStrips(region: Region, rules: LineRules, most: number): Fill
   const { lineWidth } = rules;
   const samples = sampleContours(region, (lineWidth / SAMPLES_IN_WIDTH) * PER_MM);
   const stretches = findStrips(samples).flatMap((strip) => [...splitStrip(strip, rules)]);
-  const filled = stretches.filter(({ lineCount }) => lineCount <= most);
+  const lines = new Map<Stretch, WallLine>();
+  const filled = stretches.filter((stretch) => {
+    if (stretch.lineCount > most || stretch.lineCount % 2 === 0) return stretch.lineCount <= most;
+    const line = middleLineOf(samples, stretch);
+    // Shorter lines would only be dots, so their ground is left to the others.
+    const isDrawn = lengthOf(line.points) > (lineWidth / 4) * PER_MM;
+    if (isDrawn) lines.set(stretch, line);
+    return isDrawn;
+  });
   return {
     samples,
     widths: new Map(filled.flatMap(widthsOfSides)),
-    middles: filled
-      .filter(({ lineCount }) => lineCount % 2 === 1)
-      .map((stretch) => middleLineOf(samples, stretch))
-      .filter((line) => lengthOf(line.points) > (lineWidth / 4) * PER_MM),
+    middles: [...lines.values()],
     rest: withoutStretches(region, filled, samples, rules),
     isLeftOut: lengthLeftOut(samples, filled) > MOST_LEFT_OUT,
   };

@@ -54,6 +54,7 @@ export function loopsAlong(
     const last = previous[first]!;
     const ofSides = fillCorners(
       Array.from({ length: last + 1 - first }, (_, index) => widths.get(first + index)),
+      (index) => isInnerCorner(samples, first + index),
       lineWidth,
     );
     const points = ofSides.map((width, index): LinePoint => {
@@ -70,13 +71,42 @@ export function loopsAlong(
 /** So many sides next to a corner have no other side that faces them, and take their neighbours' width. */
 const CORNER_SIDES = 5;
 
-function fillCorners(widths: readonly (number | undefined)[], lineWidth: number): number[] {
-  return widths.map((width, index) => {
-    for (let away = 0; away <= CORNER_SIDES && width === undefined; away += 1) {
-      width = widths.at((index - away) % widths.length) ?? widths[(index + away) % widths.length];
+/**
+ * No width is handed on around an inner corner: between two teeth of a gear, the thin lines of the teeth would come off
+ * its body.
+ */
+function fillCorners(
+  widths: readonly (number | undefined)[],
+  /** Whether there is one where a side begins. */
+  isInnerCornerAt: (side: number) => boolean,
+  lineWidth: number,
+): number[] {
+  const count = widths.length;
+  const placeOf = (side: number) => ((side % count) + count) % count;
+  return widths.map((_, index) => {
+    let [isOpenBefore, isOpenAfter] = [true, true];
+    for (let away = 0; away <= CORNER_SIDES; away += 1) {
+      const [before, after] = [placeOf(index - away), placeOf(index + away)];
+      const width =
+        (isOpenBefore ? widths[before] : undefined) ?? (isOpenAfter ? widths[after] : undefined);
+      if (width !== undefined) return width;
+      isOpenBefore &&= !isInnerCornerAt(before);
+      isOpenAfter &&= !isInnerCornerAt(placeOf(after + 1));
     }
-    return width ?? lineWidth;
+    return lineWidth;
   });
+}
+
+/** Contours that turn by less than 30° at once are those of round holes. */
+const LEAST_TURN = Math.PI / 6;
+
+/** Whether the contour, which has the region at its left, turns to the right. */
+function isInnerCorner({ coords, next, previous }: Samples, sample: number): boolean {
+  const [x, y] = [coords[sample * 2]!, coords[sample * 2 + 1]!];
+  const [before, after] = [previous[sample]! * 2, next[sample]! * 2];
+  const [fromX, fromY] = [x - coords[before]!, y - coords[before + 1]!];
+  const [toX, toY] = [coords[after]! - x, coords[after + 1]! - y];
+  return Math.atan2(fromX * toY - fromY * toX, fromX * toX + fromY * toY) < -LEAST_TURN;
 }
 
 /** Contours have the region at their left. */

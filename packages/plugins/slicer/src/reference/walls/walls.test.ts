@@ -104,8 +104,102 @@ test('small holes stay open', async () => {
   expect(missed / area).above(0.95);
 });
 
+test.for([24, 16])('a small gear with %i teeth is whole', async (teeth) => {
+  const module = 0.5;
+  const { toolpath } = await slice([prism(gearOutline(module, teeth), [0, HEIGHT])]);
+  const lines = linesOf(toolpath).filter((line) => line.layer === 2 && isPrinted(line));
+  const tip = (module * teeth) / 2 + module;
+  const cut = Array.from({ length: teeth }, (_, tooth) => (2 * Math.PI * tooth) / teeth).filter(
+    (angle) => {
+      const place = [Math.cos(angle), Math.sin(angle)].map((share) => 128 + (tip - 0.15) * share);
+      return lines.every((line) => distanceTo(line, place) > line.width / 2);
+    },
+  );
+  assert.deepEqual(cut, []);
+  const isInBody = (x: number, y: number) => Math.hypot(x, y) < tip - 2.25 * module;
+  const { area, missed } = layLines(lines, isInBody);
+  expect(missed / area).below(0.06);
+});
+
+function distanceTo({ from, to }: Line, place: readonly number[]): number {
+  const [dx, dy] = [to[0]! - from[0]!, to[1]! - from[1]!];
+  const [x, y] = [place[0]! - from[0]!, place[1]! - from[1]!];
+  const share = Math.min(1, Math.max(0, (x * dx + y * dy) / (dx ** 2 + dy ** 2)));
+  return Math.hypot(x - share * dx, y - share * dy);
+}
+
+test('the lines of a ceiling lie on the walls around its opening', async () => {
+  const { toolpath } = await slice([
+    box([-20, -15, 0], [20, 15, 14]),
+    inverted(box([-15, -15, 0], [1, 15, 10])),
+    inverted(cylinder(6, [0, 3], [11, 0])),
+  ]);
+  const fromBore = (x: number, y: number) => Math.hypot(x - 11, y) - 6;
+  const fromTunnel = (x: number) => Math.abs(x + 7) - 8;
+  for (const [height, distance] of [
+    [3.2, fromBore],
+    [10.2, fromTunnel],
+  ] as const) {
+    const ofLayer = linesOf(toolpath).filter(
+      (line) => isPrinted(line) && Math.abs(line.to[2]! - height) < 0.01,
+    );
+    const isOnWall = (x: number, y: number) =>
+      Math.abs(y) < 14 && distance(x, y) > 0 && distance(x, y) < 0.6;
+    const { area, missed } = layLines(ofLayer, isOnWall, 20);
+    expect(missed / area, `${height} mm`).below(0.02);
+  }
+});
+
+test('tops are closed up to the walls of bevelled corners', async () => {
+  const corners = [
+    [-20, -10],
+    [-15, -15],
+    [20, -15],
+    [20, 8.3],
+    [13.3, 15],
+    [-20, 15],
+  ] as const;
+  const { toolpath } = await slice([prism(corners, [0, HEIGHT])]);
+  // In this layer, the infill's lines run as the bevels do.
+  const lines = linesOf(toolpath).filter((line) => line.layer === 1 && isPrinted(line));
+  const isAtBevel = (x: number, y: number) => {
+    const inwards = Math.min(x + y + 30, 28.3 - x - y) / Math.SQRT2;
+    return inwards > 0.7 && inwards < 1.5 && Math.min(20 - Math.abs(x), 15 - Math.abs(y)) > 2;
+  };
+  expect(layLines(lines, isAtBevel, 20).missed).below(0.1);
+});
+
+/** With involute flanks, as seen from above. */
+function gearOutline(module: number, teeth: number): [number, number][] {
+  const pitch = (module * teeth) / 2;
+  const pressure = Math.PI / 9;
+  const base = pitch * Math.cos(pressure);
+  const involute = (angle: number) => Math.tan(angle) - angle;
+  const flank = Array.from({ length: 9 }, (_, at) => at / 8).map((share) => {
+    const radius = Math.max(base, pitch - 1.25 * module) * (1 - share) + (pitch + module) * share;
+    const turn = involute(pressure) - involute(Math.acos(base / radius));
+    return [radius, Math.PI / 2 / teeth + turn] as const;
+  });
+  const root = [pitch - 1.25 * module, flank[0]![1]] as const;
+  const sides = [root, ...flank];
+  return Array.from({ length: teeth }, (_, tooth) => (2 * Math.PI * tooth) / teeth).flatMap(
+    (middle) =>
+      [
+        ...sides.map(([radius, angle]) => [radius, middle - angle] as const),
+        ...sides.toReversed().map(([radius, angle]) => [radius, middle + angle] as const),
+      ].map(([radius, angle]): [number, number] => [
+        radius * Math.cos(angle),
+        radius * Math.sin(angle),
+      ]),
+  );
+}
+
 /** Square millimetres of the wall, and of it those that no line covers. */
-function layLines(lines: readonly Line[], has: Wall['has']): { area: number; missed: number } {
+function layLines(
+  lines: readonly Line[],
+  has: Wall['has'],
+  reach = 11,
+): { area: number; missed: number } {
   const covered = new Set<string>();
   const cellAt = (x: number, y: number) => `${Math.floor(x / CELL)},${Math.floor(y / CELL)}`;
   for (const { from, to, width } of lines) {
@@ -122,8 +216,8 @@ function layLines(lines: readonly Line[], has: Wall['has']): { area: number; mis
   }
   let cells = 0;
   let missed = 0;
-  for (let x = -11 + CELL / 2; x < 11; x += CELL) {
-    for (let y = -11 + CELL / 2; y < 11; y += CELL) {
+  for (let x = -reach + CELL / 2; x < reach; x += CELL) {
+    for (let y = -reach + CELL / 2; y < reach; y += CELL) {
       if (!has(x, y)) continue;
       cells += 1;
       if (!covered.has(cellAt(x, y))) missed += 1;
