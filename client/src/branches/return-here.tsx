@@ -1,25 +1,35 @@
 import type { RevisionRow } from '@zorlen/revisions/channel';
 import { changeWordsOf } from '../project/revision-words.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
-import { ChangedFiles } from './changed-files.tsx';
+import { ChangedFiles, type ChangedFile } from './changed-files.tsx';
 import { useAnswer } from './use-answer.ts';
 
 interface ReturnHereProps {
   readonly row: RevisionRow;
   readonly history: ProjectHistory;
+  /** What a return would change. */
+  readonly changes: readonly ChangedFile[] | undefined;
 }
 
-/** Offers to return to a point of the history, and tells what that would change. */
-export function ReturnHere({ row: { revisionId }, history }: ReturnHereProps) {
-  const { headRevisionId: from, restore } = history.status.value ?? {};
-  const changes = useAnswer(
+/** What differs between the files as they are saved and a point of the history. */
+export function useChangesTo(
+  revisionId: string | undefined,
+  history: ProjectHistory,
+): readonly ChangedFile[] | undefined {
+  const { headRevisionId: from } = history.status.value ?? {};
+  return useAnswer(
     () =>
-      from === undefined || from === revisionId
+      from === undefined || revisionId === undefined || from === revisionId
         ? undefined
         : history.ask({ type: 'changes', from, to: revisionId }),
     [history, from, revisionId],
   );
-  if (from === revisionId || history.isOnNoBranch.value) return null;
+}
+
+/** Offers to return to a point of the history, and tells what that would change. */
+export function ReturnHere({ row: { revisionId }, history, changes }: ReturnHereProps) {
+  const { headRevisionId, restore } = history.status.value ?? {};
+  if (headRevisionId === revisionId || history.isOnNoBranch.value) return null;
   return (
     <div class="return-here">
       <button

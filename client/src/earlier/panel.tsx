@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals';
 import { modelOfRecord, type FileChange, type RevisionRow } from '@zorlen/revisions/channel';
-import { ReturnHere } from '../branches/return-here.tsx';
+import { ReturnHere, UndoButtons, useChangesTo } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
 import { isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
@@ -14,6 +14,7 @@ export function Panel({ workspace, scope }: PanelProps) {
   const { history } = workspace;
   const { value: shown } = history.shown;
   const path = useSignal<string | undefined>(undefined);
+  const toReturn = useChangesTo(shown?.row.revisionId, history);
   if (!shown) return <p class="hint">Choose a point in the history to see it here.</p>;
 
   const { row, changes = [] } = shown;
@@ -52,7 +53,10 @@ export function Panel({ workspace, scope }: PanelProps) {
       </div>
       <aside aria-label="What changed">
         <h2>{titleOf(row)}</h2>
-        <ReturnHere row={row} history={history} />
+        <ReturnHere row={row} history={history} changes={toReturn} />
+        {row.revisionId === history.status.value?.headRevisionId && (
+          <UndoButtons history={history} />
+        )}
         {shown.changes?.length === 0 && <p>No file changed.</p>}
         <ul>
           {changes.map((change) => (
@@ -66,7 +70,9 @@ export function Panel({ workspace, scope }: PanelProps) {
               >
                 {nameOfFile(change.path)} <span class="kind">{kinds[change.kind]}</span>
               </button>
-              <BringBack change={change} row={row} history={history} />
+              {(change.kind === 'deleted' || toReturn?.some((one) => one.path === change.path)) && (
+                <BringBack change={change} row={row} history={history} />
+              )}
             </li>
           ))}
         </ul>
@@ -84,7 +90,7 @@ interface BringBackProps {
   readonly history: ProjectHistory;
 }
 
-/** Offers a single file as it was then, or right before it was deleted. */
+/** Offers a single file as it was then, or right before it was deleted. Where it is so now, there is nothing to bring. */
 function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
   const { headRevisionId, restore } = history.status.value ?? {};
   const isDeleted = kind === 'deleted';
