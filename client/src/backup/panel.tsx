@@ -105,12 +105,12 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
           decline={() => void workspace.history.ask({ type: 'disconnect' })}
         />
       )}
-      <h2>{isBusy ? 'Connecting …' : 'This project is on this computer only'}</h2>
+      <h2>{isBusy ? 'Connecting …' : 'Qiv keeps this project on this computer only'}</h2>
       <p>
         Choose where else it is kept. Whatever is saved goes there by itself, with the chats, and
-        comes to the other devices that use the same place. To go on with a project of another
-        device, open an empty folder here and choose where that project is kept: a folder such as
-        “bracket.git”, or its address.
+        comes to everybody who uses the same place: your other computers, and the people you work
+        with. To join a project that is kept elsewhere, open an empty folder here and choose its
+        place: a folder such as “bracket.git”, or its address.
       </p>
       {error !== undefined && !atHost && (
         <p class="problem" role="alert">
@@ -297,7 +297,8 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
       </div>
       {!remote.fetchOnly && (
         <p class="copy">
-          To go on with it on another device, open an empty folder there and connect it to{' '}
+          Whatever is saved, and all chats, come to everybody who uses this place. To join, others
+          open an empty folder on their computers and connect it to{' '}
           {remote.kind === 'qiv' ? 'this project in Qiv’s cloud' : <code>{addressOf(remote)}</code>}
           .
         </p>

@@ -28,6 +28,10 @@ const reasons: readonly (readonly [said: RegExp, reason: string])[] = [
   [/ENOSPC|No space left on device|not enough space/i, 'The disk is full.'],
   [/EDQUOT|quota exceeded/i, 'Your quota on this disk is used up.'],
   [/EROFS|Read-only file system/i, 'This disk can only be read.'],
+  [
+    /is a bare repository/,
+    'This folder is where a project is kept for several computers. To work on it, open an empty folder, and choose this one there under “Backup”.',
+  ],
   [/EACCES|EPERM|Permission denied/i, 'Qiv may not write to the project’s folder ".git".'],
 ];
 
