@@ -10,6 +10,7 @@ import { currentPlace, keepPlace, lastPlace, readPlaces } from './project/place.
 import { tellOfReports } from './reports/reports.tsx';
 import { endSplash } from './splash.ts';
 import { followUpdates } from './updates/state.ts';
+import { answerDrops } from './window/drops.ts';
 import { answerKeys } from './window/keys.ts';
 import { keepFocusNear } from './window/lost-focus.ts';
 import { followLinks, openFirstLink } from './window/links.ts';
@@ -23,6 +24,7 @@ followPreparations();
 followUpdates();
 void followAccount();
 answerKeys();
+answerDrops();
 keepFocusNear();
 
 await readPlaces();

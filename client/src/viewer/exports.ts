@@ -32,11 +32,14 @@ export async function exportModel(
     const options = { ...chosenOptions(format), ...settled };
     const result = await model.export({ target, options });
     if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
+    const before = shapeOf(model);
+    status.say(`Choose where the ${fileOf(format)} goes …`);
     const saved = await saveExport(model.path, result.files, { sources: sourcesOf(model) });
     if (!saved) return status.say('');
     const told = new Set(model.issues.value.map(({ message }) => message));
     const warnings = [
       tellHidden('It', hiddenParts),
+      shapeOf(model) === before ? '' : 'The model has changed since. The file has it as it was.',
       ...result.issues.map(({ message }) => (told.has(message) ? '' : message)),
     ].filter(Boolean);
     const program = saved.paths.find(isPrintProgram);
@@ -85,6 +88,17 @@ export async function exportDrawing(
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
   }
+}
+
+/** "STL file", or "print program" for "Print program (.gcode)". */
+function fileOf({ title }: Format): string {
+  const [name = title] = title.split(/ \(| by /);
+  return name === title ? `${title} file` : name.charAt(0).toLowerCase() + name.slice(1);
+}
+
+/** Tells one shape of the model from another: a dialog may wait behind the window while the person works on. */
+function shapeOf({ firstPicture, parameters }: OpenModel): string {
+  return JSON.stringify([firstPicture.value?.sources.files, parameters.values]);
 }
 
 function sourcesOf({ firstPicture }: OpenModel): string[] {

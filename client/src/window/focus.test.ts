@@ -56,6 +56,12 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   expect(await isCommand({ ...russianS, altKey: true })).toBe(false); // as for a Polish "ś", which is AltGr and S
   expect(await isCommand({ key: 'F5' })).toBe(true); // or the window would begin anew
 
+  // On Linux, it would write what was marked last into the text.
+  const isPasted = (selector: string) =>
+    app.inPage(`document.querySelector('${selector}').dispatchEvent(new MouseEvent('mouseup',
+      { button: 1, bubbles: true, cancelable: true }))`);
+  expect([await isPasted('canvas'), await isPasted('.cm-line')]).toEqual([false, true]);
+
   await app.click('.export');
   await app.inPage(`document.querySelector('.formats button').focus()`);
   const format = await app.inPage(focused);

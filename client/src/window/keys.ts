@@ -40,6 +40,10 @@ export function answerKeys(): void {
     if (run || selectsLabels || isForNothing) event.preventDefault();
     if (!isInDialog(event)) run?.();
   });
+  // On Linux, the middle button writes what was marked last wherever the cursor is, also for who zooms or closes a tab.
+  addEventListener('mouseup', (event) => {
+    if (event.button === 1 && !takesText(event)) event.preventDefault();
+  });
   addEventListener('contextmenu', (event) => {
     if (!isInText(event)) event.preventDefault(); // there, the browser's menu can copy and paste
   });
@@ -68,5 +72,16 @@ function isInText(event: Event): boolean {
   return (
     target instanceof Element &&
     target.closest('input, textarea, [contenteditable], .text') !== null
+  );
+}
+
+/** Whether the person can write where it comes from. */
+function takesText(event: Event): boolean {
+  const [target] = event.composedPath();
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) {
+    return target.selectionStart !== null && !target.readOnly; // sliders and ticks have no selection
+  }
+  return (
+    target instanceof HTMLElement && (target.isContentEditable || target.closest('.xterm') !== null)
   );
 }

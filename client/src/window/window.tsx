@@ -5,6 +5,7 @@ import { LargeFiles } from '../history/large-files.tsx';
 import { SavedState } from '../history/saved-state.tsx';
 import { MachinesInBar } from '../machines/page-machines.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
+import { firstPicture } from '../model/first-picture.ts';
 import { NoticeBar } from '../notice/notice.tsx';
 import { panels } from '../panels.ts';
 import { openFolder } from '../project/open-folder.ts';
@@ -57,6 +58,14 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
   }, [workspace]);
   const [isArranged, setArranged] = useState(false);
   useEffect(() => void workspace.open(place).then(() => setArranged(true)), [workspace, place]);
+  useEffect(() => {
+    const watch = async () => {
+      await firstPicture();
+      const { watchChats } = await import('../chat/panel.tsx');
+      if (!workspace.scope.isClosed) watchChats(workspace);
+    };
+    watch().catch(() => undefined); // the panel itself tells why it can't be shown
+  }, [workspace]);
   const { value: linked } = linkedPanel;
   useEffect(() => {
     if (linked === undefined || !isArranged) return;

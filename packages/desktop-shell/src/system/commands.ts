@@ -1,17 +1,26 @@
-import { execFile, spawn } from 'node:child_process';
+import { execFile, spawn, type ChildProcess } from 'node:child_process';
 
 export type Command = readonly [program: string, ...args: string[]];
+
+/** What a dialog of the system answers would reach nobody any more. */
+const running = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const child of running) child.kill();
+});
 
 /** What a command printed, and whether it succeeded; nothing when it can't be started, as when it isn't installed. */
 export function outputOf([program, ...args]: Command): Promise<
   { text: string; succeeded: boolean } | undefined
 > {
   return new Promise((resolve) => {
-    execFile(program, args, { encoding: 'utf8', windowsHide: true }, (error, text) => {
+    const options = { encoding: 'utf8', windowsHide: true } as const;
+    const child = execFile(program, args, options, (error, text) => {
+      running.delete(child);
       // A path for programs that leads through another user's folder gives EACCES in place of ENOENT.
       const hasStarted = !(error as NodeJS.ErrnoException | null)?.syscall?.startsWith('spawn');
       resolve(hasStarted ? { text, succeeded: !error } : undefined);
     });
+    running.add(child);
   });
 }
 
