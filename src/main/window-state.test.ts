@@ -2,10 +2,12 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { WindowState } from '@zorlen/desktop-shell';
 import { afterEach, beforeEach, test } from 'vitest';
 import {
   defaultWindowState,
   fitToDisplays,
+  leaveRoomForTitle,
   readWindowState,
   writeWindowState,
 } from './window-state.ts';
@@ -68,12 +70,28 @@ test('what was not written by us opens the window at its default place', async (
   });
 });
 
-for (const [display, area, bounds] of [
-  ['fills a display', [0, 25, 1920, 1055], [0, 25, 1920, 1055]],
-  ['lies in the middle of a larger one', [1920, 0, 3840, 2160], [2880, 480, 1920, 1200]],
+for (const [display, area, bounds, maximized] of [
+  ['fills a display', [0, 25, 1920, 1055], [40, 65, 1840, 975], true],
+  ['lies in the middle of a larger one', [1920, 0, 3840, 2160], [2880, 480, 1920, 1200], false],
+  ['keeps its title bar on a wide one', [0, 0, 3440, 1080], [760, 40, 1920, 1000], false],
 ] as const) {
   test(`a window that was never moved ${display}`, () => {
-    const state = { bounds: rectangle(bounds), maximized: false, fullScreen: false };
+    const state = { bounds: rectangle(bounds), maximized, fullScreen: false };
     assert.deepEqual(defaultWindowState([rectangle(area), laptop]), state);
   });
 }
+
+test('a window that was left as large as its display gets its title bar back', () => {
+  const left = (place: Place, maximized = false) => ({
+    bounds: rectangle(place),
+    maximized,
+    fullScreen: false,
+  });
+  const opened = (state: WindowState) => leaveRoomForTitle(state, [laptop, monitor]);
+  assert.deepEqual(
+    opened({ ...left([0, 0, 1, 1]), bounds: monitor }),
+    left([1480, 40, 1840, 1000], true),
+  );
+  const smaller = left([1500, 10, 900, 600], true);
+  assert.deepEqual(opened(smaller), smaller);
+});

@@ -6,6 +6,7 @@ import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 // In pixels: a larger window only moves code and model apart.
 const MOST_WIDTH = 1920;
 const MOST_HEIGHT = 1200;
+const MARGIN = 40; // for the title bar and the borders, which aren't counted in a window's bounds
 
 /** How the main window was left, fitted to the displays of today; nothing opens it at its default place. */
 export async function readWindowState(
@@ -53,8 +54,8 @@ export function fitToDisplays(
 }
 
 /**
- * The default place, in the middle of the main display: code, model and parameters have room side by side there. The
- * browser itself would take half of a wide display.
+ * The default place: code, model and parameters have room side by side there. The browser itself would take half of a wide
+ * display.
  */
 export function defaultWindowState([area]: readonly Rectangle[]): WindowState | undefined {
   if (!area) return undefined;
@@ -62,7 +63,36 @@ export function defaultWindowState([area]: readonly Rectangle[]): WindowState | 
   const height = Math.min(area.height, MOST_HEIGHT);
   const x = area.x + Math.round((area.width - width) / 2);
   const y = area.y + Math.round((area.height - height) / 2);
-  return { bounds: { x, y, width, height }, maximized: false, fullScreen: false };
+  const state = { bounds: { x, y, width, height }, maximized: false, fullScreen: false };
+  return leaveRoomForTitle(state, [area]);
+}
+
+/**
+ * A window as high as its display has its title bar or its lowest lines outside of it. If it is as wide, too, all of the
+ * display is wanted: then it is maximized, and smaller afterwards.
+ */
+export function leaveRoomForTitle(
+  state: WindowState,
+  workAreas: readonly Rectangle[],
+): WindowState {
+  const { bounds, maximized } = state;
+  const area = workAreas.find(
+    ({ x, y, width, height }) =>
+      bounds.y === y && bounds.height === height && bounds.x >= x && bounds.x < x + width,
+  );
+  if (!area) return state;
+  const isAsWide = bounds.width === area.width;
+  const marginX = isAsWide ? MARGIN : 0;
+  return {
+    ...state,
+    bounds: {
+      x: bounds.x + marginX,
+      y: bounds.y + MARGIN,
+      width: bounds.width - 2 * marginX,
+      height: bounds.height - 2 * MARGIN,
+    },
+    maximized: maximized || isAsWide,
+  };
 }
 
 async function readJson(path: string): Promise<unknown> {

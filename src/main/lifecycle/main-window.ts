@@ -3,7 +3,12 @@ import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import { pageLoadedChannel } from '@zorlen/page-channels';
 import { forwardRendererDiagnostics } from '../diagnostics/renderer-diagnostics.ts';
 import { rendererReloadStep } from '../health/renderer-reload.ts';
-import { defaultWindowState, readWindowState, writeWindowState } from '../window-state.ts';
+import {
+  defaultWindowState,
+  leaveRoomForTitle,
+  readWindowState,
+  writeWindowState,
+} from '../window-state.ts';
 import { createPageRecovery } from './page-recovery.ts';
 import type { PageRecoveryOptions } from './page-recovery.ts';
 
@@ -42,7 +47,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
 
   const open = async (route: string): Promise<ShellWindow> => {
     const workAreas = await shell.system.workAreas();
-    const state = (await readWindowState(statePath, workAreas)) ?? defaultWindowState(workAreas);
+    const saved = await readWindowState(statePath, workAreas);
+    const state = saved ? leaveRoomForTitle(saved, workAreas) : defaultWindowState(workAreas);
     const window = await shell.openWindow({
       route,
       preload,
