@@ -204,13 +204,13 @@ describe('the built-in slicer', () => {
   });
 
   const airAt = (height: number) =>
-    new RegExp(`^At a height of ${height} mm something begins in the air`);
+    new RegExp(`^At a height of ${height} mm something begins in the air.*Turn the model`);
   const hollow = (thickness: number, size = 30) => [
     box([0, 0, 0], [size, size, 10]),
     inverted(box([thickness, thickness, 1], [size - thickness, size - thickness, 10])),
   ];
   const leansFrom = (height: number) =>
-    new RegExp(`^From a height of ${height} mm on a wall leans out too far`);
+    new RegExp(`^From a height of ${height} mm on a wall leans out too far.*Turn the model`);
   /** Cylinders that are wider by as much with each layer, as a funnel is sliced. */
   const funnel = (wider: number) =>
     Array.from({ length: 12 }, (_, at) =>
@@ -273,12 +273,41 @@ describe('the built-in slicer', () => {
       [box([0, 0, 0], [2, 1.5, 0.5])],
       /only 2 × 1\.5 × 0\.5 mm.*"Unit of the file"/,
     ],
+    ['a tower', [box([0, 0, 0], [20, 6, 80])], /foot that is only 6 mm wide.*no brim/],
+    ['a low tower', [box([0, 0, 0], [20, 6, 70])], undefined],
+    [
+      'a high table on small feet',
+      [[0, 0] as const, [30, 0] as const, [0, 20] as const].map(([x, y]) =>
+        box([x, y, 0], [x + 3, y + 3, 80]),
+      ),
+      undefined,
+    ],
     ['a small lid', [...hollow(2, 20), box([0, 0, 9], [20, 20, 10])], undefined],
     ['a wide lid', [...hollow(2, 40), box([0, 0, 9], [40, 40, 10])], airAt(9.2)],
   ])('tells what of %s can’t be printed', async ([, solids, message]) => {
     const { issues } = await slice(solids);
     assert.lengthOf(issues, message ? 1 : 0);
     if (message) assert.match(issues[0]!.message, message);
+  });
+
+  test.for<[Partial<SlicerOptions>, number, RegExp | undefined]>([
+    [{ plate: 'cool' }, 35, /^For the Cool Plate, the bed is heated to 35 °C only\..*come loose/],
+    [{ plate: 'supertack', material: 'PLA-CF' }, 45, /^For the Supertack Plate.*45 °C/],
+    [{ plate: 'textured-pei' }, 60, undefined],
+    [{ plate: 'cool', bedTemperature: 50 }, 50, undefined],
+    [
+      { plate: 'cool', material: 'PETG HF' },
+      75,
+      /^PETG isn't made for the Cool Plate\. Lay another/,
+    ],
+    [{ plate: 'supertack', material: 'PETG' }, 75, undefined],
+    [{ plate: 'engineering' }, 60, undefined],
+  ])('heats the bed as its plate wants it: %o', async ([options, bed, message]) => {
+    const result = await transcode(glbOf(box([0, 0, 0], [10, 10, 1])), options);
+    assert(result.success);
+    expect(new TextDecoder().decode(result.data[0]!.bytes)).toContain(`\nM190 S${bed}\n`);
+    assert.lengthOf(result.issues, message ? 1 : 0);
+    if (message) assert.match(result.issues[0]!.message, message);
   });
 
   test('goes on printing from one line of sparse infill to the next', async () => {

@@ -23,6 +23,7 @@ import {
   type ReferenceSettings,
 } from './reference/settings.ts';
 import {
+  inCode,
   sliceReference,
   UnprintableModelError,
   type SlicedProgram,
@@ -132,15 +133,16 @@ function packProgram(
 
 function warningsOf(
   model: TriangleModel,
-  { isOpen, leftOutAt, inAirAt, leansOutFrom, sizeWarning }: SlicedProgram,
+  { isOpen, leftOutAt, inAirAt, leansOutFrom, narrowFoot, sizeWarning }: SlicedProgram,
   settings: ReferenceSettings,
 ): KernelIssue[] {
   const warnings: KernelIssue[] = [];
   if (new Set(model.parts.map(({ color }) => color)).size > 1) {
     warnings.push(mergedColors(model, 'The built-in slicer prints with one filament', 'reference'));
   }
-  const warn = (message: string) =>
-    warnings.push({ severity: 'warning', code: 'GEOMETRY_INVALID', type: 'kernel', message });
+  const warn = (message: string, code: KernelIssueCode = 'GEOMETRY_INVALID') =>
+    warnings.push({ severity: 'warning', code, type: 'kernel', message });
+  if (settings.plateWarning) warn(settings.plateWarning, 'TRANSCODER_OPTIONS_INVALID');
   if (isOpen) {
     warn(
       'The surface of the model has holes. They were closed with straight lines: look through the layers before you print.',
@@ -152,14 +154,20 @@ function warningsOf(
     const least = Number(leastLineWidth(settings).toFixed(3));
     warn(`Walls thinner than ${least} mm are left out, first at a height of ${height(leftOutAt)}.`);
   }
-  if (inAirAt !== undefined) {
-    warn(
-      `At a height of ${height(inAirAt)} something begins in the air, and the built-in slicer makes no supports.`,
-    );
+  const unsupported = [
+    inAirAt !== undefined && `At a height of ${height(inAirAt)} something begins in the air`,
+    leansOutFrom !== undefined &&
+      `From a height of ${height(leansOutFrom)} on a wall leans out too far`,
+  ].filter((words) => words !== false);
+  for (const [index, words] of unsupported.entries()) {
+    const isLast = index === unsupported.length - 1;
+    const wayOut = `Turn the model so that less of it hangs, or cut it in two, ${inCode('rotate([180, 0, 0])')}`;
+    warn(`${words}, and the built-in slicer makes no supports.${isLast ? ` ${wayOut}` : ''}`);
   }
-  if (leansOutFrom !== undefined) {
+  if (narrowFoot !== undefined) {
+    const width = Number(narrowFoot.toFixed(1));
     warn(
-      `From a height of ${height(leansOutFrom)} on a wall leans out too far, and the built-in slicer makes no supports.`,
+      `The model stands on a foot that is only ${width} mm wide, and the built-in slicer makes no brim: it may break loose. Lay it down, or give it a wider foot.`,
     );
   }
   return warnings;

@@ -19,6 +19,8 @@ export interface ReferenceSettings {
   readonly printerModel: string | undefined;
   /** The plate's name, as the slicers know it. */
   readonly plate: string | undefined;
+  /** What to know of the plate before printing this material on it. */
+  readonly plateWarning: string | undefined;
   readonly buildVolume: Size;
   /** Whether buildVolume was given, so that bedWidth, bedDepth and buildHeight don't count. */
   readonly isVolumeTold: boolean;
@@ -57,8 +59,21 @@ const materials: Readonly<Record<string, Material>> = {
   ASA: { nozzle: 255, bed: 100, cooling: 0 },
 };
 
+interface Plate {
+  /** By material, where the plate holds it at less heat than others do. */
+  readonly beds: Readonly<Record<string, number>>;
+  /** What it doesn't hold, or doesn't let go. */
+  readonly unfit: readonly string[];
+}
+
+/** What the makers of printers advise for plates that aren't like the others. */
+const coolPlates: Readonly<Record<string, Plate>> = {
+  'Cool Plate': { beds: { PLA: 35 }, unfit: ['PETG', 'ABS', 'ASA'] },
+  'Supertack Plate': { beds: { PLA: 45 }, unfit: ['TPU', 'ABS', 'ASA'] },
+};
+
 export function resolveReferenceSettings(options: SlicerOptions): ReferenceSettings {
-  const { preset = 'standard', nozzleDiameter = 0.4, infillDensity = 0.15, plate } = options;
+  const { preset = 'standard', nozzleDiameter = 0.4, infillDensity = 0.15 } = options;
   const layerHeight = options.layerHeight ?? getOwn(presetLayerHeights, preset);
   if (layerHeight === undefined) {
     const known = Object.keys(presetLayerHeights).join(', ');
@@ -68,7 +83,10 @@ export function resolveReferenceSettings(options: SlicerOptions): ReferenceSetti
   const [polymer = ''] = material.toUpperCase().split(/[^A-Z]/); // of "PLA-CF" or "PETG HF"
   const advised = getOwn(materials, polymer);
   const nozzleTemperature = options.nozzleTemperature ?? advised?.nozzle;
-  const bedTemperature = options.bedTemperature ?? advised?.bed;
+  const plate = bambuPlates.find(({ id }) => id === options.plate)?.name ?? options.plate;
+  const { beds, unfit } = getOwn(coolPlates, plate ?? '') ?? { beds: {}, unfit: [] };
+  const coolBed = options.bedTemperature === undefined ? getOwn(beds, polymer) : undefined;
+  const bedTemperature = options.bedTemperature ?? coolBed ?? advised?.bed;
   if (nozzleTemperature === undefined || bedTemperature === undefined) {
     throw new SlicerSettingError(
       `The slicer doesn't know how hot "${material}" is printed. Set nozzleTemperature and bedTemperature.`,
@@ -87,7 +105,12 @@ export function resolveReferenceSettings(options: SlicerOptions): ReferenceSetti
     material,
     cooling: advised?.cooling ?? 0.5,
     printerModel: options.printerModel,
-    plate: bambuPlates.find(({ id }) => id === plate)?.name ?? plate,
+    plate,
+    plateWarning: unfit.includes(polymer)
+      ? `${polymer} isn't made for the ${plate}. Lay another plate on the bed, and choose it.`
+      : coolBed === undefined
+        ? undefined
+        : `For the ${plate}, the bed is heated to ${coolBed} °C only. From other plates, the print would come loose.`,
     buildVolume: options.buildVolume ?? { width, depth, height },
     isVolumeTold: options.buildVolume !== undefined,
   };

@@ -1,6 +1,7 @@
 import { isClosedMesh } from '../mesh/closed-mesh.ts';
 import type { TriangleMesh } from '../mesh/triangle-model.ts';
 import { cutLayers } from './layers.ts';
+import { footWidthOf } from './foot-width.ts';
 import { PrintHead } from './print-head.ts';
 import { printLayer } from './print-layer.ts';
 import {
@@ -25,12 +26,17 @@ export interface SlicedProgram extends SliceSummary {
   readonly inAirAt: number | undefined;
   /** Where the first wall begins that leans out too far. */
   readonly leansOutFrom: number | undefined;
+  /** How wide the model stands, in millimetres, where it is so high that it may break loose. */
+  readonly narrowFoot: number | undefined;
   /** What to look at before printing, where the model is as small as if its unit were wrong. */
   readonly sizeWarning: string | undefined;
 }
 
 /** The model can't be printed as it is; the message tells why, and the way out. */
 export class UnprintableModelError extends Error {}
+
+/** Models that are more than so many times as high as they stand wide need a brim. */
+const HIGHEST_ON_FOOT = 12;
 
 /** Others in this thread get a turn as often. */
 const TURN_MILLISECONDS = 30;
@@ -49,6 +55,7 @@ export async function sliceReference(
   let leftOutAt: number | undefined;
   let inAirAt: number | undefined;
   let leansOutFrom: number | undefined;
+  let narrowFoot: number | undefined;
   const sizeWarning = warningOfSize(size);
   let lastTurn = performance.now();
   for (const layer of cutLayers(placed, size.height, settings)) {
@@ -59,6 +66,8 @@ export async function sliceReference(
     if (layerCount === 0) {
       printSkirt(head, layer, settings);
       skirtLength = head.filamentLength;
+      const width = footWidthOf(layer.outline);
+      if (size.height > HIGHEST_ON_FOOT * width) narrowFoot = width;
     }
     if (layerCount === 1) {
       head.lines.push(`M106 S${Math.round(settings.cooling * 255)}`); // the first layer has to stick
@@ -99,7 +108,7 @@ export async function sliceReference(
   ];
   const gcode = new TextEncoder().encode(`${lines.join('\n')}\n`);
   const isOpen = !isClosedMesh(mesh);
-  const warnings = { isOpen, leftOutAt, inAirAt, leansOutFrom, sizeWarning };
+  const warnings = { isOpen, leftOutAt, inAirAt, leansOutFrom, narrowFoot, sizeWarning };
   return { gcode, ...summary, min, max, ...warnings };
 }
 
@@ -141,7 +150,7 @@ function placeOnPlate(
 }
 
 /** The window has no tool that turns or scales a model. */
-const inCode = (call: string) =>
+export const inCode = (call: string) =>
   `in the model's code. For a file from elsewhere, write a model that imports it, such as a ".scad" file with \`${call} import("part.stl");\`, or ask the agent for one.`;
 
 const SMALL = 5; // millimetres
