@@ -7,9 +7,13 @@
 export function attributeMatcher(pattern: string, ignoreCase = false): (path: string) => boolean {
   const isAnchored = pattern.includes('/');
   const body = pattern.replace(/^\//, '');
-  const tokens = Array.from(body.matchAll(tokenForm), (match) => tokenOf(match, ignoreCase));
+  const found = Array.from(body.matchAll(tokenForm));
+  const tokens = found.map((match) => tokenOf(match, ignoreCase));
+  const mayMatch = plainEndsMatcher(found, ignoreCase);
   return (path) => {
-    const text = Array.from(isAnchored ? path : path.slice(path.lastIndexOf('/') + 1));
+    const subject = isAnchored ? path : path.slice(path.lastIndexOf('/') + 1);
+    if (!mayMatch(subject)) return false;
+    const text = Array.from(subject);
     // Whether the tokens read so far match the text up to each of its positions.
     let matched = new Uint8Array(text.length + 1);
     matched[0] = 1;
@@ -25,6 +29,32 @@ export function attributeMatcher(pattern: string, ignoreCase = false): (path: st
 /** Two stars are special as a whole segment only. A set ends at the first bracket that isn't its first member. */
 const tokenForm =
   /(?<rest>(?<![^/])\*\*$)|(?<folders>(?<![^/])\*\*\/)|(?<run>\*)|(?<any>\?)|\\(?<escaped>[^])|\[(?<set>[^][^\]]*)\]|[^]/gu;
+
+/**
+ * Compares the plain characters that a pattern begins and ends with. A project can have hundreds of patterns and thousands of
+ * files, and nearly no pair of them needs more than this.
+ */
+function plainEndsMatcher(
+  tokens: readonly RegExpExecArray[],
+  ignoreCase: boolean,
+): (text: string) => boolean {
+  const characters = tokens.map(plainCharacterOf);
+  const isSpecial = (character: string | undefined) => character === undefined;
+  const first = characters.findIndex(isSpecial);
+  const begin = (first < 0 ? characters : characters.slice(0, first)).join('');
+  const end = characters.slice(characters.findLastIndex(isSpecial) + 1).join('');
+  if (!ignoreCase) return (text) => text.startsWith(begin) && text.endsWith(end);
+  // "toLowerCase" would change a Greek "Σ" by its place in the word.
+  const beginForm = new RegExp(`^${RegExp.escape(begin)}`, 'iu');
+  const endForm = new RegExp(`${RegExp.escape(end)}$`, 'iu');
+  return (text) => beginForm.test(text) && endForm.test(text);
+}
+
+/** The character that the token stands for, if it is a single one. */
+function plainCharacterOf([token, ...groups]: RegExpExecArray): string | undefined {
+  const [, , , , escaped] = groups;
+  return escaped ?? (groups.every((group) => group === undefined) ? token : undefined);
+}
 
 /** "run" stays within a folder, "rest" doesn't, and "folders" stands for any number of whole ones. */
 type Run = 'run' | 'rest' | 'folders';

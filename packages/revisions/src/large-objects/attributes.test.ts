@@ -1,7 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { createRandom } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { createRepository } from '../fixtures/git-folder.ts';
+import { attributeMatcher } from './attribute-pattern.ts';
 import { filterStateOf, largeObjectVerdict } from './attributes.ts';
 
 const attributes = {
@@ -61,6 +63,54 @@ test.each([false, true])('reads attributes as Git does (ignoring case: %s)', (ig
   expect(paths.map((path) => [path, inGitsWords(stateOf(path))])).toEqual(
     paths.map((path, index) => [path, fields[index * 3 + 2]]),
   );
+});
+
+test.each([false, true])(
+  'matches random patterns as Git does (ignoring case: %s)',
+  (ignoreCase) => {
+    const random = createRandom(7);
+    const join = (parts: readonly string[]) =>
+      Array.from({ length: 1 + random(6) }, () => parts[random(parts.length)]).join('');
+    const isWhole = (path: string) => !/^\/|\/$|\/\//.test(path);
+    const some = (parts: readonly string[], count: number) =>
+      [...new Set(Array.from({ length: count }, () => join(parts)))].filter(isWhole);
+    const isUsual = (pattern: string) => !/[^/]\*\*|\*\*[^/]/.test(pattern); // Git reads others in its own way
+    const patterns = some(['a', 'b', 'B', 'é', '/', '*', '**/', '[ab]'], 600).filter(isUsual);
+    const asked = some(['a', 'b', 'A', 'B', 'é', '/'], 200);
+    const { folder, git } = createRepository();
+    const lines = patterns.map((pattern, index) => `${pattern} p${index}`);
+    writeFileSync(`${folder}/.gitattributes`, lines.join('\n'));
+    const input = asked.join('\0');
+    const listed = git(
+      '-c',
+      `core.ignoreCase=${ignoreCase}`,
+      'check-attr',
+      '-z',
+      '--stdin',
+      '--all',
+      {
+        input,
+      },
+    );
+    const theirs = new Set(
+      listed.matchAll(/([^\0]+)\0p(\d+)\0set\0/g).map(([, ...pair]) => pair.join(' ')),
+    );
+    const matchers = patterns.map((pattern) => attributeMatcher(pattern, ignoreCase));
+    const ours = asked.flatMap((path) =>
+      matchers.flatMap((matches, index) => (matches(path) ? `${path} ${index}` : [])),
+    );
+    expect(theirs.size).toBeGreaterThan(500);
+    expect(new Set(ours)).toEqual(theirs);
+  },
+);
+
+test.each([
+  ['*ΟΔΟΣ.stl', 'a/οδοσ.stl'], // a small "Σ" looks otherwise at the end of a word
+  ['[ab]😀?.STL', 'b😀x.stl'],
+  ['**/É/*', 'é/x'],
+])('%s matches %s where case does not count', (pattern, path) => {
+  expect(attributeMatcher(pattern, true)(path)).toBe(true);
+  expect(attributeMatcher(pattern)(path)).toBe(false);
 });
 
 test('tells files that are kept from Git LFS from those that no line speaks of', () => {

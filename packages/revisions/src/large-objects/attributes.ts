@@ -1,5 +1,6 @@
 // What a project's ".gitattributes" files say of its files, read as Git reads them.
 
+import { KeptLast } from '@zorlen/core';
 import { attributeMatcher } from './attribute-pattern.ts';
 
 export const attributesFileName = '.gitattributes';
@@ -18,15 +19,34 @@ export interface AttributeRule {
 
 type Macros = ReadonlyMap<string, readonly string[]>;
 
+type Verdict = (path: string) => boolean | undefined;
+
+/** Each save asks several times for every file, and the attributes are mostly those of the last one. */
+const knownVerdicts = new KeptLast<string, Verdict>(8);
+
+/** A simulation may go on naming new files for days. */
+const maximumKnownPaths = 200_000;
+
 /** True for files that go through Git LFS, false for those that are kept from it, nothing where no line says. */
 export function largeObjectVerdict(
   files: AttributesFiles,
-  reading?: AttributesReading,
-): (path: string) => boolean | undefined {
+  reading: AttributesReading = {},
+): Verdict {
+  const asked = JSON.stringify([reading.ignoreCase === true, ...files]);
+  const verdict = knownVerdicts.get(asked) ?? readVerdict(files, reading);
+  knownVerdicts.set(asked, verdict);
+  return verdict;
+}
+
+function readVerdict(files: AttributesFiles, reading: AttributesReading): Verdict {
   const stateOf = filterStateOf(files, reading);
+  const known = new KeptLast<string, boolean | undefined>(maximumKnownPaths);
   return (path) => {
-    const state = stateOf(path);
-    return state === undefined ? undefined : state === '=lfs';
+    if (!known.has(path)) {
+      const state = stateOf(path);
+      known.set(path, state === undefined ? undefined : state === '=lfs');
+    }
+    return known.get(path);
   };
 }
 
