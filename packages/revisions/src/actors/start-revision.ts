@@ -5,8 +5,8 @@ import type { RevisionPort } from '../contract/port.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import {
+  firstIgnoreContent,
   generatedGitattributesContent,
-  generatedIgnoreContent,
 } from '../large-objects/generated-blocks.ts';
 import {
   formatStartRecord,
@@ -52,7 +52,7 @@ export async function mintStart(options: StartOptions): Promise<void> {
   const place = (await port.listWorktrees()).find(({ id }) => id === liveCheckoutId);
   const isFirst = place?.branch !== undefined && place.baseRevisionId === undefined;
   if (origin && isFirst && (await port.listRemotes()).length === 0) {
-    await writeGenerated(files, '.gitignore', generatedIgnoreContent);
+    await writeGenerated(files, '.gitignore', firstIgnoreContent);
     await writeGenerated(files, attributesFileName, generatedGitattributesContent);
     const captured = await captures.capture(place);
     const { tree, attributesOnDisk } = await recording.recordable(captured, undefined);

@@ -8,7 +8,11 @@ import { projectIdentityPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { InitStoreOptions } from '../contract/port.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
-import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
+import {
+  firstIgnoreContent,
+  generatedIgnoreContent,
+  hasGeneratedBlock,
+} from '../large-objects/generated-blocks.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { findOddFile, hasLinkedHooks, pipeInGitFolder } from './odd-files.ts';
 import { recordsOf, textOf } from './output.ts';
@@ -63,7 +67,7 @@ export function createStoreSetup(
         if (createSetupFiles) {
           await createFile(
             join(repositoryPath, '.gitignore'),
-            generatedIgnoreContent(undefined, additionalIgnores),
+            firstIgnoreContent(undefined, additionalIgnores),
           );
         }
         await store.output(['init', '--quiet', `--initial-branch=${initialBranch}`]);

@@ -47,6 +47,12 @@ const ignoreLines = [
   ...temporarySiblingIgnores,
 ];
 
+/**
+ * What programs make anew by themselves, often thousands of files. Only projects that begin without any of it leave it out: where
+ * a history has such files, a return to an earlier point would meet those that were made since, and be refused.
+ */
+const ignoredFromTheStart = ['/node_modules/', '.venv/', '__pycache__/', '.ipynb_checkpoints/'];
+
 export function hasGeneratedBlock(text: string | undefined): boolean {
   return linesOfBlock(text, generated) !== undefined;
 }
@@ -67,6 +73,14 @@ export function generatedIgnoreContent(
   additionalIgnores: readonly string[] = [],
 ): string {
   return withBlock(existing, [...ignoreLines, ...additionalIgnores], generated);
+}
+
+/** The ignore file of a project that begins here. */
+export function firstIgnoreContent(
+  existing: string | undefined,
+  additionalIgnores: readonly string[] = [],
+): string {
+  return generatedIgnoreContent(existing, [...ignoredFromTheStart, ...additionalIgnores]);
 }
 
 /** The attributes with a line for each of these files that sends it through Git LFS. */

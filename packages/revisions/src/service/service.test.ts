@@ -55,6 +55,33 @@ test('a folder that is edited with any program saves itself, and Git finds nothi
   });
 });
 
+test('a new project leaves out what programs make anew, and an older one keeps what it has', async () => {
+  const made = ['node_modules/gears/index.js', '.venv/pyvenv.cfg', 'parts/__pycache__/a.pyc'];
+  const own = ['parts/node_modules/a.js', 'venv/part.kcl'];
+  const writeAll = (folder: string) => {
+    for (const path of [...made, ...own]) {
+      mkdirSync(join(folder, path, '..'), { recursive: true });
+      writeFileSync(join(folder, path), 'x');
+    }
+  };
+  const fresh = temporaryFolder();
+  writeAll(fresh);
+  const older = createRepository();
+  writeFileSync(join(older.folder, 'part.kcl'), 'width = 1');
+  older.git('add', '.');
+  older.git('commit', '--quiet', '--message=By hand');
+  writeAll(older.folder);
+  for (const [folder, saved] of [
+    [fresh, ['.gitattributes', '.gitignore', ...own]],
+    [older.folder, ['part.kcl', ...made, ...own]],
+  ] as const) {
+    const { revisions, git } = await openProject(folder);
+    await revisions.save();
+    expect(git('ls-files').split('\n')).toEqual(saved.toSorted());
+    await revisions.close();
+  }
+});
+
 test('saves what is left when it closes, and finds what changed while it was closed', async () => {
   const { folder, git } = createRepository();
   writeFileSync(join(folder, '.gitignore'), 'out\n');
