@@ -7,6 +7,7 @@ import { unzipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
 import { formatsFor, formatsOf, type Format } from '../../../client/src/model/offers.ts';
 import { optionFields } from '../../../client/src/viewer/export-options.ts';
+import { colorsOfModel } from './fixtures/colors-of-model.ts';
 import { measureModel, measurePrint } from './fixtures/measure-model.ts';
 import { createRepeatedCubes } from './fixtures/repeated-cubes.ts';
 import { readExported } from './fixtures/read-exported.ts';
@@ -17,37 +18,45 @@ const readFixture = (path: string) =>
 
 type Kind = [path: string, source: string | Uint8Array, size: number[], bodies: number];
 
-/** A plate of 20 × 10 × 5 mm, and a cube of 5 mm beside it. */
+/** A red plate of 20 × 10 × 5 mm, and a blue cube of 5 mm beside it. */
 const pairs = {
-  'pair.jscad.js': `import { primitives } from '@jscad/modeling';
+  'pair.jscad.js': `import { colors, primitives } from '@jscad/modeling';
     const { cuboid } = primitives;
     export const main = () => [
-      cuboid({ size: [20, 10, 5], center: [10, 5, 2.5] }),
-      cuboid({ size: [5, 5, 5], center: [27.5, 2.5, 2.5] }),
+      colors.colorize([1, 0, 0], cuboid({ size: [20, 10, 5], center: [10, 5, 2.5] })),
+      colors.colorize([0, 0, 1], cuboid({ size: [5, 5, 5], center: [27.5, 2.5, 2.5] })),
     ];`,
-  'pair.manifold.ts': `import { Manifold } from 'manifold-3d/manifoldCAD';
-    export default Manifold.cube([20, 10, 5]).add(Manifold.cube([5, 5, 5]).translate([25, 0, 0]));`,
+  'pair.manifold.ts': `import { Manifold, setMaterial } from 'manifold-3d/manifoldCAD';
+    const plate = setMaterial(Manifold.cube([20, 10, 5]), { baseColorFactor: [1, 0, 0] });
+    const cube = setMaterial(Manifold.cube([5, 5, 5]), { baseColorFactor: [0, 0, 1] });
+    export default plate.add(cube.translate([25, 0, 0]));`,
   'pair.smlib.ts': `import { Box } from 'kestrelio';
     export const main = () => [
-      Box(20, 10, 5).translate([10, 5, 2.5]),
-      Box(5, 5, 5).translate([27.5, 2.5, 2.5]),
+      Box(20, 10, 5).translate([10, 5, 2.5]).colored('red'),
+      Box(5, 5, 5).translate([27.5, 2.5, 2.5]).colored('blue'),
     ];`,
   'pair.granulith.ts': `import { box } from 'granulith';
-    export const main = () => [box([0, 0, 0], [20, 10, 5]), box([25, 0, 0], [30, 5, 5])];`,
+    const paint = (...baseColorFactor) => ({ pbrMetallicRoughness: { baseColorFactor } });
+    export const main = () => [
+      { shape: box([0, 0, 0], [20, 10, 5]), material: paint(1, 0, 0, 1) },
+      { shape: box([25, 0, 0], [30, 5, 5]), material: paint(0, 0, 1, 1) },
+    ];`,
   'pair.opencascade.js': `export default (oc) => [
-      new oc.BRepPrimAPI_MakeBox(20, 10, 5).Shape(),
-      new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(25, 0, 0), 5, 5, 5).Shape(),
+      { shape: new oc.BRepPrimAPI_MakeBox(20, 10, 5).Shape(), color: 'red' },
+      { shape: new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(25, 0, 0), 5, 5, 5).Shape(), color: 'blue' },
     ];`,
   'pair.replicad.js': `export default () => [
-      replicad.makeBox([0, 0, 0], [20, 10, 5]),
-      replicad.makeBox([25, 0, 0], [30, 5, 5]),
+      { shape: replicad.makeBox([0, 0, 0], [20, 10, 5]), color: 'red' },
+      { shape: replicad.makeBox([25, 0, 0], [30, 5, 5]), color: 'blue' },
     ];`,
   'pair.kcl': `
     plate = startSketchOn(XY) |> startProfile(at = [0, 0]) |> line(end = [20, 0])
       |> line(end = [0, 10]) |> line(end = [-20, 0]) |> close() |> extrude(length = 5)
+      |> appearance(color = "#ff0000")
     cube = startSketchOn(XY) |> startProfile(at = [25, 0]) |> line(end = [5, 0])
-      |> line(end = [0, 5]) |> line(end = [-5, 0]) |> close() |> extrude(length = 5)`,
-  'pair.scad': 'cube([20, 10, 5]); translate([25, 0, 0]) cube(5);',
+      |> line(end = [0, 5]) |> line(end = [-5, 0]) |> close() |> extrude(length = 5)
+      |> appearance(color = "#0000ff")`,
+  'pair.scad': 'color("red") cube([20, 10, 5]); color("blue") translate([25, 0, 0]) cube(5);',
 };
 // With its copper, it has a layer on either side.
 const board = 'export default () => <board width="20mm" height="10mm" />;';
@@ -61,19 +70,34 @@ const kinds: Kind[] = [
   ['plate.brep', readFixture('brep/src/fixtures/plate.brep'), [50, 20, 5], 1],
 ];
 
-/** Panels of 120 × 60 mm with a round hole. */
+/** Whether a file of these models has to have their colours. The STEP files of KCL models have none. */
+const isPainted = (path: string, name: string) =>
+  path in pairs &&
+  /\.(?:3mf|obj|ply|usdz|glb|gltf|step)$/.test(name) &&
+  !(path === 'pair.kcl' && name.endsWith('.step'));
+
+/** Panels of 120 × 60 mm with a round hole, and with a blue mark. */
 const panels = {
-  'panel.scad': `difference() {
+  'panel.scad': `color("red") difference() {
     square([120, 60]);
     translate([60, 30]) circle(11, $fn = 64);
-  }`,
-  'panel.jscad.js': `import { booleans, primitives } from '@jscad/modeling';
-    export const main = () => booleans.subtract(
+  }
+  color("blue") translate([5, 5]) square(10);`,
+  'panel.jscad.js': `import { booleans, colors, primitives } from '@jscad/modeling';
+    const panel = booleans.subtract(
       primitives.rectangle({ size: [120, 60], center: [60, 30] }),
       primitives.circle({ radius: 11, center: [60, 30], segments: 64 }),
-    );`,
+    );
+    const mark = primitives.rectangle({ size: [10, 10], center: [10, 10] });
+    export const main = () => [
+      colors.colorize([1, 0, 0], panel),
+      colors.colorize([0, 0, 1], mark),
+    ];`,
   'panel.smlib.ts': `import { Circle, Rectangle } from 'kestrelio';
-    export const main = () => Rectangle(120, 60).cut(Circle(11)).translate([60, 30, 0]);`,
+    export const main = () => [
+      Rectangle(120, 60).cut(Circle(11)).translate([60, 30, 0]).colored('red'),
+      Rectangle(10, 10).translate([10, 10, 0]).colored('blue'),
+    ];`,
 };
 const project = {
   ...Object.fromEntries(kinds.map(([path, source]) => [path, source])),
@@ -120,10 +144,15 @@ test.for(kinds)(
         const printed = size.map((length) => expect.closeTo(length, 0)); // whole layers
         expect(measurePrint(program), title).toEqual(printed);
       } else {
-        expect(measureModel(await readExported(files)), title).toEqual({
+        const models = await readExported(files);
+        expect(measureModel(models), title).toEqual({
           size: size.map((length) => expect.closeTo(length, 1)),
           bodies,
         });
+        if (isPainted(path, name)) {
+          const colors = await Promise.all(models.map(colorsOfModel));
+          expect(new Set(colors.flat()), title).toEqual(new Set(['#FF0000', '#0000FF']));
+        }
       }
     }
   },
@@ -168,9 +197,15 @@ test.for(Object.keys(panels))('%s is cut in its true size', async (path) => {
   const [, width, height] = / width="(.+?)mm" height="(.+?)mm"/.exec(svg)!;
   const size = [expect.closeTo(120, 3), expect.closeTo(60, 3)]; // JSCAD rounds to such steps
   expect([width, height].map(Number)).toEqual(size);
-  expect(svg.match(/Z/g)).toHaveLength(2);
+  const paths = svg.matchAll(/ stroke="(.+?)".* d="(.+?)"/g);
+  const outlines = Array.from(paths, ([, color, path]) => [color, path!.match(/Z/g)!.length]);
+  expect(outlines).toEqual([
+    ['#FF0000', 2],
+    ['#0000FF', 1],
+  ]);
   expect(readDxf(await textOf('dxf'))).toEqual({
-    kinds: ['LWPOLYLINE', 'LWPOLYLINE'],
+    kinds: ['LWPOLYLINE', 'LWPOLYLINE', 'LWPOLYLINE'],
+    colors: ['1', '1', '5'],
     size,
   });
   const refused = await model.export('stl');
@@ -201,5 +236,5 @@ function readDxf(text: string) {
     const values = valuesOf(code).map(Number);
     return Math.max(...values) - Math.min(...values);
   };
-  return { kinds: valuesOf('0'), size: [extentOf('10'), extentOf('20')] };
+  return { kinds: valuesOf('0'), colors: valuesOf('62'), size: [extentOf('10'), extentOf('20')] };
 }

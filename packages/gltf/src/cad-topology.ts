@@ -86,6 +86,12 @@ export type ExactBoundsExtras = {
   qivExactBounds: Bounds;
 };
 
+/** A flat surface of which others cover a part. Whoever cuts or engraves by its outlines needs them whole. */
+export type OutlineExtras = {
+  /** Closed lines by x, y and z of their points, in the frame and unit of the positions. */
+  qivOutlines: readonly (readonly number[])[];
+};
+
 /** Extras of the lines that show a part's edges; an overlay that is added later may have no id. */
 export type EdgePrimitiveExtras = {
   qivComponentId?: string;

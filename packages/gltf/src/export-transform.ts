@@ -53,6 +53,9 @@ export async function transformGltfExportBytes(
     if (isMillimeters) applyUniformScaleToDocument(document, toMillimeters.matrix, 1000);
   }
   if (isTransformed) {
+    for (const mesh of document.getRoot().listMeshes()) {
+      for (const primitive of mesh.listPrimitives()) removeExtras(primitive, ['qivOutlines']); // in the old frame
+    }
     const isKept =
       options.preserveMeshTopology === true &&
       (await preserveTransformedMeshTopology(document, options));

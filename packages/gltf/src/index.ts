@@ -10,6 +10,7 @@ export {
   type EdgePrimitiveExtras,
   type FaceGroup,
   type FacePrimitiveExtras,
+  type OutlineExtras,
   type SurfacePrimitiveExtras,
 } from './cad-topology.ts';
 export { isClosedTriangleMesh } from './closed-mesh.ts';

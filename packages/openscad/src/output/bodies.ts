@@ -15,6 +15,8 @@ export interface Surface {
   readonly origin: Origin;
   readonly positions: Float32Array;
   readonly indices: Uint32Array;
+  /** The whole outlines of a flat surface of which others cover a part. */
+  readonly outlines?: readonly Float32Array[];
 }
 
 const MOST_BODIES = 200; // the letters of a long text would be a list that nobody reads

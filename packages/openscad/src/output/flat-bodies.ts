@@ -1,4 +1,4 @@
-import type { CrossSection } from 'manifold-3d';
+import type { CrossSection, SimplePolygon } from 'manifold-3d';
 import type { GeometryBuilder } from '../geometry/builder.ts';
 import { outlineOf, type Geometry } from '../geometry/kernel.ts';
 import type { Color, Shape } from '../geometry/shapes.ts';
@@ -19,8 +19,11 @@ export function flatBodies(
   let covered = keep(CrossSection.union([]));
   const bodies = layers.toReversed().flatMap(({ color, outline }) => {
     const visible = keep(outline.subtract(covered));
+    const isWhole = keep(outline.intersect(covered)).isEmpty();
     covered = keep(covered.add(outline));
-    return visible.isEmpty() ? [] : [bodyOf(builder, visible, color)];
+    if (visible.isEmpty()) return [];
+    const body = bodyOf(builder, visible, color);
+    return isWhole ? [body] : [withOutlines(body, outline)];
   });
   return { bodies: bodies.toReversed(), area: covered.area() };
 }
@@ -28,10 +31,19 @@ export function flatBodies(
 function bodyOf(builder: GeometryBuilder, outline: CrossSection, color: Color | undefined): Body {
   const polygons = outline.toPolygons();
   const origin = { name: 'Outline', owner: undefined, color };
-  const positions = Float32Array.from(polygons.flat().flatMap(([x, y]) => [x, y, 0]));
+  const positions = toPositions(polygons.flat());
   const indices = Uint32Array.from(builder.kernel.triangulate(polygons).flat());
   return { owner: undefined, surfaces: [{ origin, positions, indices }] };
 }
+
+/** Letters on a plate are engraved, and the plate is cut out as one piece. */
+function withOutlines(body: Body, outline: CrossSection): Body {
+  const outlines = outline.toPolygons().map(toPositions);
+  return { ...body, surfaces: body.surfaces.map((surface) => ({ ...surface, outlines })) };
+}
+
+const toPositions = (polygon: SimplePolygon) =>
+  Float32Array.from(polygon.flatMap(([x, y]) => [x, y, 0]));
 
 interface Piece {
   readonly color: Color | undefined;

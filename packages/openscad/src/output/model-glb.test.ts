@@ -87,3 +87,15 @@ test('models with many parts are listed by what they have in common', async () =
     word(); translate([0, 9, 0]) word();`);
   expect(many.map(({ name }) => name)).toEqual(['word', 'word', 'word/word', 'word/word 2']);
 });
+
+test('a flat shape tells its whole outlines where others cover a part of it', async () => {
+  const { bytes } = await renderModel(`
+    color("red") square([60, 30]);
+    color("blue") translate([50, 10]) square(20);
+    color("green") translate([80, 0]) square(5);`);
+  const outlines = readGlbJson(bytes).meshes!.map(
+    ({ primitives }) => primitives[0]!.extras?.['qivOutlines'],
+  );
+  const corners = [0.06, 0, -0.03, 0, 0, -0.03, 0, 0, 0, 0.06, 0, 0]; // in metres, Y up
+  expect(outlines).toEqual([[corners], undefined, undefined]);
+});

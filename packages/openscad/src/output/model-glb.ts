@@ -15,6 +15,7 @@ import {
   type EdgePrimitiveExtras,
   type GlbScenePrimitive,
   type LinearColor,
+  type OutlineExtras,
   type UsedNames,
 } from '@zorlen/gltf';
 import type { Owner } from '../geometry/owners.ts';
@@ -136,7 +137,12 @@ function primitivesOf(
       positions,
       indices,
       material: createSurfaceMaterial({ color: toLinear(origin.color), isClosed }),
-      ...(owner !== undefined && { extras: { [extrasKey]: { owner } satisfies PrimitiveExtras } }),
+      ...((owner !== undefined || surface.outlines) && {
+        extras: {
+          ...(owner !== undefined && { [extrasKey]: { owner } satisfies PrimitiveExtras }),
+          ...(surface.outlines && outlineExtras(surface.outlines)),
+        },
+      }),
     };
   });
   const { lines, edgeGroups } = groupEdges(includeEdges ? edgesOf(surfaces) : [], {
@@ -152,6 +158,14 @@ function primitivesOf(
     primitives.push({ mode: LINES, positions: lines, material: createLineMaterial(), extras });
   }
   return primitives;
+}
+
+function outlineExtras(outlines: readonly Float32Array[]): OutlineExtras {
+  // Numbers with single precision would be texts three times as long.
+  const shorten = (value: number) => Number(value.toPrecision(7));
+  return {
+    qivOutlines: outlines.map((points) => Array.from(transformVertexArray(points), shorten)),
+  };
 }
 
 function toLinear(color: Color | undefined): LinearColor | undefined {

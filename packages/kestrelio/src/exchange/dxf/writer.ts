@@ -29,7 +29,13 @@ export class _Writer {
   lo: Point2 = [Infinity, Infinity];
   hi: Point2 = [-Infinity, -Infinity];
 
-  entity(layer: string, entity: DxfEntity | Outline, linetype = 'Continuous'): void {
+  /** Without a colour, which drawings have by number, the entity has that of its layer. */
+  entity(
+    layer: string,
+    entity: DxfEntity | Outline,
+    linetype = 'Continuous',
+    color?: number,
+  ): void {
     if (!this.layers.has(layer)) this.layers.set(layer, linetype);
     this.handle += 1;
     const head: Tag[] = [
@@ -47,6 +53,7 @@ export class _Writer {
     ) {
       head.push('6 Continuous');
     }
+    if (color !== undefined) head.push(`62 ${color}`);
     this.entities.push(textOf([...head, ...tagsOf(entity)]));
     for (const [x, y] of boundsOf(entity)) {
       this.lo = [Math.min(this.lo[0], x), Math.min(this.lo[1], y)];

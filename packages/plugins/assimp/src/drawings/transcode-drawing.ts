@@ -1,4 +1,5 @@
-import { DOMParser } from '@xmldom/xmldom';
+import { DOMParser, type Element } from '@xmldom/xmldom';
+import { normalizeColor } from '@zorlen/gltf';
 import { _Writer as DxfWriter } from '@zorlen/kestrelio/dxf-writer';
 import {
   createKernelError,
@@ -7,7 +8,9 @@ import {
   type TranscodeResult,
 } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { numberColors } from '../writing/dxf-colors.ts';
 import { MILLIMETRES } from '../writing/dxf.ts';
+import { distinctColors } from '../writing/line-colors.ts';
 import { readPath } from './read-path.ts';
 
 /** Makes a DXF file of a drawing as kernels render it: of paths alone, in millimetres. */
@@ -17,12 +20,16 @@ export function transcodeDrawing({ files }: TranscodeRequest): TranscodeResult {
     new TextDecoder().decode(files[0]?.bytes),
     'image/svg+xml',
   );
-  for (const path of svg.getElementsByTagName('path')) {
+  const paths = [...svg.getElementsByTagName('path')];
+  const colors = distinctColors(paths.map(strokeOf));
+  const numbers = numberColors(colors.flatMap((color) => color ?? []));
+  for (const [index, path] of paths.entries()) {
     // Who cuts by the file can leave out the layer with hidden edges and the like.
     const isDashed = path.hasAttribute('stroke-dasharray');
     for (const entity of readPath(path.getAttribute('d') ?? '')) {
-      if (isDashed) writer.entity('HIDDEN', entity, 'DASHED');
-      else writer.entity('0', entity);
+      const color = numbers.get(colors[index] ?? '');
+      if (isDashed) writer.entity('HIDDEN', entity, 'DASHED', color);
+      else writer.entity('0', entity, undefined, color);
     }
   }
   if (writer.entities.length === 0) {
@@ -31,4 +38,10 @@ export function transcodeDrawing({ files }: TranscodeRequest): TranscodeResult {
   }
   const bytes = new TextEncoder().encode(writer.text(MILLIMETRES, true));
   return createKernelSuccess([createExportFile('dxf', 'drawing.dxf', bytes)]);
+}
+
+/** What has no colour of its own is drawn in that of the window's text. */
+function strokeOf(path: Element): string | undefined {
+  const stroke = path.getAttribute('stroke') ?? 'currentColor';
+  return stroke === 'currentColor' ? undefined : normalizeColor(stroke).color;
 }

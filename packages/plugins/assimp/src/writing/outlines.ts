@@ -1,7 +1,16 @@
-import type { Document } from '@gltf-transform/core';
-import { isFlatMesh, joinLines, openBordersOf } from '@zorlen/gltf';
+import type { Document, Material } from '@gltf-transform/core';
+import {
+  isFlatMesh,
+  joinLines,
+  openBordersOf,
+  type JoinedLine,
+  type OutlineExtras,
+} from '@zorlen/gltf';
 import { cross, dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
-import { findLines, findParts } from './parts.ts';
+import { transformPoints } from '../reading/matrices.ts';
+import { colorOf, isPlain, toHex } from './colors.ts';
+import { distinctColors } from './line-colors.ts';
+import { findLines, findParts, type PartSurface } from './parts.ts';
 
 export type Point2 = readonly [x: number, y: number];
 
@@ -9,27 +18,55 @@ export type Point2 = readonly [x: number, y: number];
 export interface Outline {
   readonly points: readonly Point2[];
   readonly isClosed: boolean;
+  /** As "#RRGGBB"; without one it is black. */
+  readonly color: string | undefined;
 }
 
 /** The outlines of a flat model as it is seen from above or, when it stands, from its front. */
 export function outlinesOf(document: Document): Outline[] {
-  const parts = findParts(document).map(({ surfaces }) =>
-    surfaces.map(({ positions, triangles }) => ({ positions, indices: triangles })),
-  );
+  const parts = findParts(document).map(({ surfaces }) => surfaces);
   const lines = findLines(document);
-  const positions = [...parts.flat().map((surface) => surface.positions), ...lines];
+  const positions = [...parts.flat(), ...lines].map((shape) => shape.positions);
   if (positions.length === 0) throw new Error('The model has nothing to draw.');
   if (!isFlatMesh(positions)) {
     throw new Error('This model has a thickness. Only flat models can be exported as SVG or DXF.');
   }
-  const borders = parts.flatMap(openBordersOf).map((points) => ({ points, isClosed: true }));
-  const all = [...borders, ...lines.flatMap(joinLines)];
+  const all = [
+    ...parts.flatMap((surfaces) => colored(bordersOf(surfaces), surfaces[0]!.material)),
+    ...lines.flatMap((line) => colored(joinLines(line.positions), line.material)),
+  ];
   const [right, up] = axesFor(normalOf(all.map(({ points }) => points)));
-  return all.map(({ points, isClosed }) => ({
+  const colors = distinctColors(all.map(({ color }) => color));
+  return all.map(({ points, isClosed }, index) => ({
     points: points.map((point): Point2 => [rounded(dot(point, right)), rounded(dot(point, up))]),
     isClosed,
+    color: colors[index],
   }));
 }
+
+const colored = (lines: readonly JoinedLine[], material: Material | null) =>
+  lines.map((line) => ({
+    ...line,
+    color: isPlain(material) ? undefined : toHex(colorOf(material).slice(0, 3)),
+  }));
+
+/** A surface that others cover in part says what its whole outlines are. */
+function bordersOf(surfaces: readonly PartSurface[]): JoinedLine[] {
+  const whole = surfaces.flatMap(({ primitive, placement }) => {
+    const { qivOutlines = [] } = primitive.getExtras() as Partial<OutlineExtras>;
+    return qivOutlines.map((line) => pointsOf(transformPoints(Float32Array.from(line), placement)));
+  });
+  const meshes = surfaces.map(({ positions, triangles }) => ({ positions, indices: triangles }));
+  const lines = whole.length > 0 ? whole : openBordersOf(meshes);
+  return lines.map((points) => ({ points, isClosed: true }));
+}
+
+const pointsOf = (line: Float32Array) =>
+  Array.from({ length: line.length / 3 }, (_, at): Vector => [
+    line[3 * at]!,
+    line[3 * at + 1]!,
+    line[3 * at + 2]!,
+  ]);
 
 /** Models have 32-bit numbers, whose further digits mean nothing. */
 const rounded = (length: number) => Number(length.toFixed(4));

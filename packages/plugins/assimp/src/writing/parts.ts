@@ -48,18 +48,26 @@ export function findParts(document: Document, coordinateSystem?: CoordinateSyste
   });
 }
 
-/** The lines of what has no surfaces, each by the positions of its two ends. */
-export function findLines(document: Document): Floats[] {
+export interface PartLines {
+  /** The two ends of each line. */
+  readonly positions: Floats;
+  readonly material: Material | null;
+}
+
+/** The lines of what has no surfaces. */
+export function findLines(document: Document): PartLines[] {
   return placeNodes(document, 'z-up', (node, placement) => {
     const primitives = node.getMesh()?.listPrimitives() ?? [];
     if (primitives.some((primitive) => primitive.getMode() !== LINES)) return [];
     return primitives.map((primitive) => {
       const positions = transformPoints(floatsOf(primitive.getAttribute('POSITION')!), placement);
+      const material = primitive.getMaterial();
       const ends = primitive.getIndices()?.getArray();
-      if (!ends) return positions;
-      return Float32Array.from(
-        Array.from(ends).flatMap((end) => Array.from(positions.subarray(end * 3, end * 3 + 3))),
+      if (!ends) return { positions, material };
+      const places = Array.from(ends).flatMap((end) =>
+        Array.from(positions.subarray(end * 3, end * 3 + 3)),
       );
+      return { positions: Float32Array.from(places), material };
     });
   });
 }

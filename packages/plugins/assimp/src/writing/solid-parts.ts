@@ -12,8 +12,10 @@ export class FlatModelError extends Error {
 /** The parts of a model for a format that is there for printing. */
 export function solidPartsOf(document: Document, coordinateSystem?: CoordinateSystem): Part[] {
   const parts = findParts(document, coordinateSystem);
-  const surfaces = parts.flatMap((part) => part.surfaces.map(({ positions }) => positions));
-  const shapes = surfaces.length > 0 ? surfaces : findLines(document);
+  const surfaces = parts.flatMap((part) => part.surfaces);
+  const shapes = (surfaces.length > 0 ? surfaces : findLines(document)).map(
+    ({ positions }) => positions,
+  );
   if (shapes.length > 0 && isFlatMesh(shapes)) throw new FlatModelError();
   return parts.length > 0 ? parts : partsOf(document);
 }
