@@ -278,7 +278,7 @@ function Operations({ entry }: Pick<MachineProps, 'entry'>) {
   if (operations.length === 0) return null;
   return (
     <section class="operations">
-      <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <button type="button" class="fold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         Recent commands
       </button>
       <ul>
