@@ -52,7 +52,7 @@ type Form =
   | { readonly kind: 'point'; readonly at: Vector3 }
   | { readonly kind: 'line' | 'plane'; readonly at: Vector3; readonly direction: Vector3 };
 
-function formOf(feature: Feature): Form {
+function formOf(feature: Feature): Form | undefined {
   switch (feature.kind) {
     case 'straight': {
       const { from, to } = feature;
@@ -65,18 +65,19 @@ function formOf(feature: Feature): Form {
       return { kind: 'line', at: feature.at, direction: feature.axis };
     case 'plane':
       return { kind: 'plane', at: feature.at, direction: feature.normal };
-    default:
+    case 'corner':
       return { kind: 'point', at: feature.at };
+    default:
+      return undefined; // any point of a curve would be as good as another
   }
 }
 
 const order = { point: 0, line: 1, plane: 2 };
 
 function between(one: Feature, other: Feature): Finding[] {
-  const [a, b] = [formOf(one), formOf(other)].toSorted((x, y) => order[x.kind] - order[y.kind]) as [
-    Form,
-    Form,
-  ];
+  const forms = [formOf(one), formOf(other)].filter((form) => form !== undefined);
+  const [a, b] = forms.toSorted((x, y) => order[x.kind] - order[y.kind]);
+  if (!a || !b) return [];
   if (b.kind === 'point') return [distance(a.at, b.at)];
   const foot = b.kind === 'line' ? footOnLine(a.at, b) : footOnPlane(a.at, b);
   if (a.kind === 'point') return [distance(a.at, foot)];

@@ -78,6 +78,7 @@ test.each<[name: string, one: Feature, other: Feature | undefined, told: string]
   ],
   ['the rim of an oval', oval(10, 10.15), undefined, 'length 63.284'],
   ['a tube with a hole across', crossed(10, 3), undefined, 'diameter 20'],
+  ['an oval and an edge', oval(10, 20), edge(at(0, 0, 5), at(1, 0, 5)), ''],
   ['an edge and a face', edge(at(0, 0, 0), at(1, 0, 1)), face(at(0, 0, 1)), 'angle 45'],
   ['an edge above a face', edge(at(0, 0, 2), at(1, 0, 2)), face(at(0, 0, 1)), 'distance 2'],
   [

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'preact/hooks';
 import { watchPointer } from '../geometry/pointer-rest.ts';
-import { measure, type Finding } from '../measure/findings.ts';
+import { measure, TOUCHING, type Finding } from '../measure/findings.ts';
 import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
 import type { ToolProps } from './cut-tool.tsx';
 import { showFinding } from './dimensions.tsx';
@@ -74,6 +74,12 @@ export function MeasureTool({ state, solids }: ToolProps) {
             : 'Click a corner, an edge or a face.'}
         </p>
       )}
+      {other && own.length === 0 && (
+        <p class="guide" role="status">
+          Curves have no one place to measure from. Click a straight edge, a circle, a corner or a
+          flat face.
+        </p>
+      )}
       {findings.length > 0 && (
         <dl aria-live="polite">
           {findings.map((finding, index) => (
@@ -88,6 +94,7 @@ export function MeasureTool({ state, solids }: ToolProps) {
           ))}
         </dl>
       )}
+      {clearance && clearance.value < TOUCHING && <p class="guide">They touch or overlap.</p>}
       {areOnTwoParts && !clearance && (
         <SmallestDistance
           key={`${one.pick.part} ${other.pick.part}`}
