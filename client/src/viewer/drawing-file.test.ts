@@ -9,6 +9,14 @@ test.for([
   ['<svg width="1200" height="600" viewBox="0 0 1200 600"/>', undefined],
   ['<svg/>', undefined],
   [
+    '<svg data-real-to-screen-transform="matrix(25,0,0,-25,400,300)" viewBox="0 0 800 600" width="800" height="600"/>',
+    '<svg data-real-to-screen-transform="matrix(25,0,0,-25,400,300)" viewBox="0 0 800 600" width="32mm" height="24mm"/>',
+  ],
+  [
+    '<svg class="tscircuit-schematic" width="1200" height="600" data-real-to-screen-transform="matrix(335.1,0,0,-335.1,301,300)"/>',
+    undefined,
+  ],
+  [
     '<svg><path stroke-width="1.5" vector-effect="non-scaling-stroke"/></svg>',
     '<svg><path stroke-width="0.1"/></svg>',
   ],

@@ -22,9 +22,23 @@ export function sizeOfDrawing(svg: string): readonly [width: number, height: num
   return width > 0 || height > 0 ? [width, height] : undefined;
 }
 
+/** Pictures of circuits are painted. Their lines alone would lack the board's outline and holes, so nothing is cut by them. */
+export function isPainted(svg: string): boolean {
+  return /<svg\b[^>]*\swidth=/.test(svg);
+}
+
 /** Drawings are in millimetres. Unless a file says so, programs take each for a pixel. */
 function withSize(svg: string): string {
   return svg.replace(/<svg\b[^>]*>/, (tag) => {
+    const scale = /\sdata-real-to-screen-transform="matrix\(([\d.]+)/.exec(tag)?.[1];
+    // Schematics have a scale, too, but nothing has the size of its symbol.
+    if (scale !== undefined && !/\sclass="[^"]*schematic/.test(tag)) {
+      return tag.replaceAll(
+        /(\s(?:width|height)=)"([\d.]+)"/g,
+        (_, name: string, pixels: string) =>
+          `${name}"${Number((Number(pixels) / Number(scale)).toFixed(4))}mm"`,
+      );
+    }
     const [, width, height] =
       /\sviewBox="\s*[^\s,"]+[\s,]+[^\s,"]+[\s,]+([^\s,"]+)[\s,]+([^\s,"]+)\s*"/.exec(tag) ?? [];
     if (height === undefined || /\s(?:width|height)=/.test(tag)) return tag;

@@ -2,6 +2,7 @@ import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { hasQuickLook } from '../quick-look.ts';
+import { isPainted } from './drawing-file.ts';
 import { askForOptions } from './export-form.tsx';
 import { optionFields, rememberOptions } from './export-options.ts';
 import { exportDrawing, exportModel, previewModel, type ShownDrawing } from './exports.ts';
@@ -65,7 +66,7 @@ export function ExportMenu(props: ExportMenuProps) {
           <MenuEntry onChoose={() => void previewModel(model, usdz, status)}>Quick Look</MenuEntry>
         )}
         {drawing !== undefined &&
-          (['svg', 'dxf'] as const).map((to) => (
+          (isPainted(drawing.svg) ? (['svg'] as const) : (['svg', 'dxf'] as const)).map((to) => (
             <MenuEntry key={to} onChoose={() => void exportDrawing(model, drawing, { to, status })}>
               Drawing ({to.toUpperCase()})
             </MenuEntry>
