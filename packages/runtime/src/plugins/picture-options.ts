@@ -91,7 +91,7 @@ const look = {
   ao: ambientOcclusion.optional(),
   toneMapping: z.enum(['none', 'neutral']).default('none'),
   lighting: lighting.prefault({}),
-  background: color.default('#ffffff'),
+  background: color.default('#ffffff').describe('Six digits, such as #ffffff.'),
   surfaces: z.boolean().default(true),
   lines: z.boolean().default(true),
   /** The axes in which cameras and sections are given. */
