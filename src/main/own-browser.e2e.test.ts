@@ -12,11 +12,13 @@ const plate = `
 
 test.for(Object.entries(ownBrowsers))(
   'a model is shown and printed in %s, which tells when Qiv has ended',
-  async ([, start], { skip }) => {
+  async ([name, start], { skip }) => {
     if (!start) return skip('npm run test:browsers brings this browser');
     const home = mkdtempSync(join(tmpdir(), 'qiv-own-'));
     writeFileSync(join(home, 'plate.js'), plate);
-    const { app, link } = await startWithLink(home, join(home, 'plate.js'));
+    const { app, link } = await startWithLink(home, join(home, 'plate.js'), {
+      hasDisplay: name === 'Firefox', // so one page dials Qiv's processes itself, and the other as through a tunnel
+    });
     onTestFinished(async () => {
       app.kill('SIGKILL');
       await eventually(() => rmSync(home, { recursive: true, force: true }));

@@ -180,7 +180,14 @@ export class Windows {
       storage: this.#linkStorage,
       isOnCommandLine: platform.hasDisplay(),
     };
-    const page = new LinkWindow(this.#pages, route, (page) => server.admit(page, start));
+    // Without a display, the browser is on another computer. With one, the main process would only hold up the others.
+    const relayed = (address: string, origin: string) => server.relayed(address, origin);
+    const page = new LinkWindow(
+      this.#pages,
+      route,
+      (page) => server.admit(page, start),
+      platform.hasDisplay() ? undefined : relayed,
+    );
     this.#keep(page);
     const address = page.newLink();
     console.log(`Open Qiv in your browser (the link works once): ${address}`);

@@ -64,6 +64,9 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       opened = undefined;
       loaded.delete(window);
       stateWritten = writeState(window);
+      if (window.newLink && !options.isQuitting()) {
+        console.log('Qiv’s page was closed, so Qiv ends, unless an agent works.');
+      }
       if (!isLost || options.isQuitting()) onClose();
       else if (isWorthReopening()) void reopen(window.route);
       else options.onLost();

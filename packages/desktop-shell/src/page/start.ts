@@ -1,3 +1,4 @@
+import { WAY_ON } from '../pages/old-link.ts';
 import type { Boot, BoxContent, PathQuestion } from '../pages/protocol.ts';
 import { runHandler } from '../wire/run-handler.ts';
 import { dialWebSocket } from '../wire/web-socket-link.ts';
@@ -26,7 +27,7 @@ function startPage(): void {
   // The document before may have taken the key of the address while this one was on its way.
   const boot = swapKey(takeKeyFromAddress()) ?? swapKey(sessionStorage.getItem(KEY));
   if (!boot) {
-    document.write('<p>Qiv opens this page in a window of its own.</p>');
+    document.write(`<p>${WAY_ON}</p>`);
     window.stop();
     return;
   }
@@ -69,7 +70,11 @@ function swapKey(key: string | null | undefined): Boot | undefined {
   const request = new XMLHttpRequest();
   request.open('POST', '/~shell/boot', false); // at once: see above
   request.setRequestHeader('x-qiv-key', key);
-  request.send();
+  try {
+    request.send();
+  } catch {
+    return undefined; // Qiv has ended, and the browser still had the page
+  }
   return request.status === 200 ? (JSON.parse(request.responseText) as Boot) : undefined;
 }
 

@@ -8,11 +8,21 @@ const RELOAD_MILLISECONDS = 10_000; // a page that only reloads is back by then
 export class LinkWindow extends WindowPage {
   #farewell: NodeJS.Timeout | undefined;
   readonly #admit: (page: LinkWindow) => string;
+  readonly #relayed: ((address: string, origin: string) => string) | undefined;
 
-  /** `admit` lets the page in once more, and gives the address for it. */
-  constructor(surroundings: PageSurroundings, route: string, admit: (page: LinkWindow) => string) {
+  /**
+   * `admit` lets the page in once more, and gives the address for it. `relayed` gives other addresses than those of this
+   * computer's processes, for a browser that may be on another one.
+   */
+  constructor(
+    surroundings: PageSurroundings,
+    route: string,
+    admit: (page: LinkWindow) => string,
+    relayed?: (address: string, origin: string) => string,
+  ) {
     super(surroundings, route);
     this.#admit = admit;
+    this.#relayed = relayed;
   }
 
   /** Whoever asks for a link wants to open it, even if the tab was closed a moment ago. */
@@ -45,6 +55,10 @@ export class LinkWindow extends WindowPage {
 
   terminate(): Promise<void> {
     return notHere('ended');
+  }
+
+  protected override addressFor(address: string, origin: string): string {
+    return this.#relayed?.(address, origin) ?? address;
   }
 
   protected override connected(): void {

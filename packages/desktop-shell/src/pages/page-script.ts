@@ -9,6 +9,7 @@ const FILES = [
   '../wire/links.ts',
   '../wire/fetch-part.ts',
   '../wire/web-socket-link.ts',
+  './old-link.ts',
   '../page/page-port.ts',
   '../page/bridge.ts',
   '../page/answer-main.ts',

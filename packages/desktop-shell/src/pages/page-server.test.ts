@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -128,6 +130,61 @@ for (const [caller, method, path, headers, status] of [
   });
 }
 
+test('through the port of its server, a page reaches another process and gets nothing but bytes', async () => {
+  const part = 'a'.repeat(32);
+  const heard: unknown[] = [];
+  const far = createServer(({ url, headers }, response) => {
+    heard.push([url, headers.origin]);
+    // The process may run anybody's code.
+    if (url === `/${part}`)
+      response.writeHead(200, { 'content-type': 'text/html', 'x-other': '1' });
+    else response.writeHead(302, { location: '/main.js' });
+    response.end('bytes');
+  }).on('upgrade', ({ headers }, socket) => {
+    heard.push([headers['sec-websocket-protocol'], headers.origin]);
+    const lines = ['101 OK', 'upgrade: websocket', 'connection: upgrade', 'set-cookie: a=1'];
+    socket.write(`HTTP/1.1 ${[...lines, 'sec-websocket-protocol: qiv'].join('\r\n')}\r\n\r\nhello`);
+    socket.pipe(socket);
+  });
+  await once(far.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void far.close());
+  const address = `ws://127.0.0.1:${(far.address() as AddressInfo).port}/`;
+
+  const { pathname: path } = new URL(server.relayed(address, server.origin));
+  const tickets = { 'sec-websocket-protocol': 'qiv, end' };
+  const statusOf = async (answer: Promise<IncomingMessage>) => (await answer).statusCode;
+  assert.equal(await statusOf(ask('GET', path + part)), 404); // nobody has connected
+  assert.equal(await statusOf(connect({ origin: 'http://evil' }, path)), 403);
+  assert.equal(await statusOf(connect(tickets, path.replace(/.\/$/, 'x/'))), 403);
+  const opened = await connect(tickets, path, { staysOpen: true });
+  onTestFinished(() => void opened.socket.destroy());
+  assert.deepEqual(opened.headers, {
+    connection: 'upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-protocol': 'qiv',
+  });
+  assert.equal(await statusOf(connect(tickets, path)), 403); // once is enough
+
+  const fetched = await ask('GET', path + part);
+  assert.equal(fetched.headers['content-type'], 'application/octet-stream');
+  assert.equal(fetched.headers['x-other'], undefined);
+  assert.equal(await text(fetched), 'bytes');
+  assert.equal(await statusOf(ask('GET', path + 'b'.repeat(32))), 404);
+  assert.equal(await statusOf(ask('GET', `${path}secret`)), 404);
+  assert.equal(await statusOf(ask('GET', path + part, { 'sec-fetch-site': 'cross-site' })), 403);
+  assert.deepEqual(heard, [
+    ['qiv, end', server.origin],
+    [`/${part}`, server.origin],
+    [`/${'b'.repeat(32)}`, server.origin],
+  ]);
+});
+
+test('a link of an earlier run tells the way on, and other names hear nothing', async () => {
+  const told = async (name: string) => text(await ask('GET', '/', { host: `${name}:${port}` }));
+  assert.match(await told('qiv-0123456789abcdef.localhost'), /gives you a new link/);
+  assert.equal(await told('evil.localhost'), '');
+});
+
 test('the port stays the same, but gives way to another program', async () => {
   server.close();
   const blocker = createServer();
@@ -162,28 +219,34 @@ function boot(key: string): Promise<IncomingMessage> {
   return ask('POST', '/~shell/boot', { 'x-qiv-key': key });
 }
 
-function connect(headers: OutgoingHttpHeaders): Promise<IncomingMessage> {
-  return ask('GET', '/~shell/bridge', {
+function connect(
+  headers: OutgoingHttpHeaders,
+  path = '/~shell/bridge',
+  options = {},
+): Promise<IncomingMessage> {
+  const asked = {
     origin: server.origin,
     connection: 'upgrade',
     upgrade: 'websocket',
     'sec-websocket-version': '13',
     'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
     ...headers,
-  });
+  };
+  return ask('GET', path, asked, options);
 }
 
 function ask(
   method: string,
   path: string,
   headers: OutgoingHttpHeaders = {},
+  { staysOpen = false } = {},
 ): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const options = { method, path, port, host: '127.0.0.1', agent: false };
     request({ ...options, headers: { host, ...headers } })
       .on('response', resolve)
       .on('upgrade', (response, socket) => {
-        socket.destroy();
+        if (!staysOpen) socket.destroy();
         resolve(response);
       })
       .on('error', reject)

@@ -8,7 +8,9 @@ import { isOfAnotherUser } from './other-users.ts';
 import type { LinkStorage } from './link-storage.ts';
 import { listenOnSavedPort, openLinkOrigin, pageOrigin } from './page-listeners.ts';
 import type { PageListeners } from './page-listeners.ts';
+import { WAY_ON } from './old-link.ts';
 import { buildPageScript } from './page-script.ts';
+import { PortRelay, RELAY_PATH } from './port-relay.ts';
 import type { Boot } from './protocol.ts';
 import { serveFile } from './static-files.ts';
 import type { WindowPage } from './window-page.ts';
@@ -47,6 +49,9 @@ const ownPages: Record<string, string> = {
   [DIALOG_PAGE]: HTML + BRIDGE_TAG,
 };
 
+/** The name of an earlier run, as in a bookmark. */
+const oldLinkHost = /^qiv-[0-9a-f]{16}\.localhost:\d+$/;
+
 // Pages of other origins may neither read nor frame ours, and ours may share memory with workers.
 const pageHeaders = {
   'cross-origin-opener-policy': 'same-origin',
@@ -73,6 +78,7 @@ export class PageServer {
   readonly #script = buildPageScript();
   readonly #preloads: string[] = [];
   readonly #windows = new Map<string, AdmittedWindow>(); // by key
+  readonly #relay = new PortRelay();
   #linkOrigin: Promise<string> | undefined;
 
   static async start(dataFolder: string): Promise<PageServer> {
@@ -116,6 +122,11 @@ export class PageServer {
       : `${window?.origin ?? this.origin}${page.route}`;
   }
 
+  /** Where a page of the origin reaches an address of this computer, once, though it may be on another one. */
+  relayed(address: string, origin: string): string {
+    return origin.replace(/^http/, 'ws') + this.#relay.pathTo(address);
+  }
+
   close(): void {
     for (const server of this.#servers) {
       server.close();
@@ -145,13 +156,16 @@ export class PageServer {
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     for (const [name, value] of Object.entries(pageHeaders)) response.setHeader(name, value);
     if (!this.#isOwnRequest(request)) {
-      response.writeHead(403).end();
+      const isOldLink = oldLinkHost.test(request.headers.host ?? '');
+      if (isOldLink) response.setHeader('content-type', 'text/html; charset=utf-8');
+      response.writeHead(403).end(isOldLink ? `${HTML}<p>${WAY_ON}</p>` : undefined);
       return;
     }
     try {
       const { pathname, search } = new URL(request.url!, this.origin);
       if (pathname === '/~shell/boot') this.#boot(request, response);
       else if (request.method !== 'GET') response.writeHead(405).end();
+      else if (pathname.startsWith(RELAY_PATH)) this.#relay.answer(pathname, response);
       else if (pathname.startsWith('/~shell/')) await this.#serveOwn(pathname, response);
       else await this.#serveProgramFile(pathname + search, response);
     } catch {
@@ -239,9 +253,13 @@ export class PageServer {
 
   #connect(upgrade: Upgrade): void {
     const { request, socket } = upgrade;
+    const isOwn = this.#isOwnRequest(request) && request.headers.origin !== undefined;
+    if (isOwn && request.url!.startsWith(RELAY_PATH)) {
+      this.#relay.connect(upgrade);
+      return;
+    }
     const [key = '', document] = ticketsOf(request);
     const window = this.#windows.get(key);
-    const isOwn = this.#isOwnRequest(request) && request.headers.origin !== undefined;
     if (!isOwn || request.url !== '/~shell/bridge' || !window || window.document !== document) {
       refuse(socket);
       return;

@@ -72,7 +72,14 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
 
   /** A document of this window connects; it takes the place of the one before. */
   accept(linkTo: (receiver: LinkReceiver) => Link, origin = ''): void {
-    const holder: Holder = { origin, tell: (notice) => link.send(encodeFrame(notice)) };
+    const holder: Holder = {
+      origin,
+      tell: (notice) => {
+        const isDial = notice.type === 'dial';
+        const address = isDial && this.addressFor(notice.address, origin);
+        link.send(encodeFrame(isDial ? { ...notice, address } : notice));
+      },
+    };
     const link = linkTo({
       receive: ({ data }) => this.#hear(document, data as FromPage | null),
       closed: () => this.#disconnected(document),
@@ -111,6 +118,11 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     if (!this.#isGone || this.#isClosed) return;
     this.#isGone = false;
     this.#loading = Promise.withResolvers();
+  }
+
+  /** Where a page of the origin dials an address of this computer. */
+  protected addressFor(address: string, _origin: string): string {
+    return address;
   }
 
   protected connected(): void {}

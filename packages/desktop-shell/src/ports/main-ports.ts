@@ -111,7 +111,8 @@ interface Listening {
 function readListening(message: unknown): Listening | undefined {
   const { type, origin, address } = (message ?? {}) as Record<string, unknown>;
   if (type !== 'listening') return undefined;
-  if (typeof address === 'string' && /^ws:\/\/127\.0\.0\.1:\d+\/$/.test(address)) {
+  const [, port] = /^ws:\/\/127\.0\.0\.1:(\d+)\/$/.exec(String(address)) ?? [];
+  if (typeof address === 'string' && Number(port) > 0 && Number(port) < 65_536) {
     return { origin: String(origin), address };
   }
   throw new Error('A process sends pages somewhere else.');
