@@ -14,7 +14,10 @@ export const renderImageAnnotatedMinDimension = 256;
 export const renderImageHeadlampAimRadius = 1;
 
 const side = z.int().min(16).max(4096);
-const color = z.string().regex(/^#[0-9a-f]{6}$/i, 'Expected a colour such as #1a2b3c');
+const color = z
+  .string()
+  .regex(/^#[0-9a-f]{6}$/i, 'Expected a colour such as #1a2b3c')
+  .describe('Six digits, such as #ffffff.');
 const positive = z.number().positive();
 const vector = z.tuple([z.number(), z.number(), z.number()]).readonly();
 const signedAxis = z.enum(['+x', '-x', '+y', '-y', '+z', '-z']);
@@ -91,7 +94,7 @@ const look = {
   ao: ambientOcclusion.optional(),
   toneMapping: z.enum(['none', 'neutral']).default('none'),
   lighting: lighting.prefault({}),
-  background: color.default('#ffffff').describe('Six digits, such as #ffffff.'),
+  background: color.default('#ffffff'),
   surfaces: z.boolean().default(true),
   lines: z.boolean().default(true),
   /** The axes in which cameras and sections are given. */
