@@ -1,9 +1,4 @@
-import {
-  autocompletion,
-  closeBrackets,
-  closeBracketsKeymap,
-  completionKeymap,
-} from '@codemirror/autocomplete';
+import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete';
 import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
 import {
   bracketMatching,
@@ -13,17 +8,13 @@ import {
   indentOnInput,
 } from '@codemirror/language';
 import { setDiagnostics, type Diagnostic } from '@codemirror/lint';
-import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
+import { gotoLine, highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
 import {
-  Annotation,
   Compartment,
   countColumn,
-  EditorSelection,
   EditorState,
   StateEffect,
   StateField,
-  Transaction,
-  type ChangeSet,
   type Extension,
 } from '@codemirror/state';
 import {
@@ -39,9 +30,11 @@ import {
   type DecorationSet,
 } from '@codemirror/view';
 import type { KernelIssue } from '@zorlen/types';
+import { closingBrackets } from './closing-brackets.ts';
 import { indentingLikeText } from './indentation.ts';
 import { languageOf } from './languages.ts';
-import { changesBetween } from './merge-edits.ts';
+import { offeredWords } from './offered-words.ts';
+import { changesFromElsewhere, fromElsewhere, undoingBesideOthers } from './others-changes.ts';
 import type { TextSelection } from './text-file.ts';
 import { theme } from './theme.ts';
 
@@ -53,7 +46,6 @@ export interface TextEditorOptions {
   onEdit?(readText: () => string): void;
 }
 
-const fromElsewhere = Annotation.define<true>();
 const MAX_HIGHLIGHTED_CHARACTERS = 1_000_000; // longer texts are data, and colours in them cost more than they tell
 
 /** A thin frame around the library that edits text. */
@@ -86,21 +78,13 @@ export class TextEditor {
     void this.#findLanguage(path, text.length);
   }
 
-  /** Puts another text in place, line by line. The cursor stays in its line, and "undo" leaves those changes alone. */
+  /** Puts the text in place that an agent or another program has made. */
   show(text: string): void {
     if (text.includes('\r')) {
       this.view.dispatch({ effects: this.#lineBreaks.reconfigure(keepingLineBreaks(text)) });
     }
-    const { state } = this.view;
-    const changes = state.changes(changesBetween(state.doc.toString(), text));
-    if (changes.empty) return;
-    const selection = selectionAfter(changes, state);
-    this.view.dispatch({
-      changes,
-      // Telling one would close the list of completions.
-      ...(!selection.eq(state.selection.map(changes)) && { selection }),
-      annotations: [fromElsewhere.of(true), Transaction.addToHistory.of(false)],
-    });
+    const changes = changesFromElsewhere(this.view.state, text);
+    if (changes.length > 0) this.view.dispatch(changes);
   }
 
   /** Marks the places of problems, which say what is wrong when they are pointed at. */
@@ -151,15 +135,6 @@ export class TextEditor {
 /** A text that mixes line breaks keeps each as it is. */
 export function keepingLineBreaks(text: string): Extension[] {
   return text.includes('\r') ? [EditorState.lineSeparator.of('\n')] : [];
-}
-
-/** A cursor at the start of a line stays there when another program puts lines before it. */
-function selectionAfter(changes: ChangeSet, { doc, selection }: EditorState): EditorSelection {
-  const moved = (place: number) => changes.mapPos(place, doc.lineAt(place).from === place ? 1 : -1);
-  return EditorSelection.create(
-    selection.ranges.map(({ anchor, head }) => EditorSelection.range(moved(anchor), moved(head))),
-    selection.mainIndex,
-  );
 }
 
 const markLines = StateEffect.define<readonly Diagnostic[]>();
@@ -240,7 +215,8 @@ const common: Extension = [
   highlightSelectionMatches(),
   search({ top: true }),
   EditorState.phrases.of(words),
-  keymap.of([...searchKeymap, ...foldKeymap, ...defaultKeymap]),
+  // The search would take this key for its own, and the number would be typed over the next place that it finds.
+  keymap.of([{ key: 'Ctrl-g', run: gotoLine }, ...searchKeymap, ...foldKeymap, ...defaultKeymap]),
 ];
 
 /** Nobody widens the window to read an example. */
@@ -248,10 +224,15 @@ const reading: Extension = [EditorState.readOnly.of(true), EditorView.lineWrappi
 
 const editing: Extension = [
   history(),
+  undoingBesideOthers,
   indentOnInput(),
+  closingBrackets,
   closeBrackets(),
-  autocompletion({ activateOnTyping: true }),
+  offeredWords,
+  // Ctrl+D selects the next place with the same word, too. A further click with Ctrl would leave cursors behind.
+  EditorState.allowMultipleSelections.of(true),
+  EditorView.clickAddsSelectionRange.of(() => false),
   highlightActiveLine(),
   highlightActiveLineGutter(),
-  keymap.of([...closeBracketsKeymap, ...completionKeymap, ...historyKeymap, indentWithTab]),
+  keymap.of([...closeBracketsKeymap, ...historyKeymap, indentWithTab]),
 ];

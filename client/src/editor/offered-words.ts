@@ -1,0 +1,72 @@
+import {
+  acceptCompletion,
+  autocompletion,
+  closeCompletion,
+  completionStatus,
+  currentCompletions,
+  moveCompletionSelection,
+  nextSnippetField,
+  selectedCompletion,
+} from '@codemirror/autocomplete';
+import { getIndentUnit, language } from '@codemirror/language';
+import { countColumn, EditorSelection, Prec, type Extension } from '@codemirror/state';
+import { keymap, type Command, type EditorView } from '@codemirror/view';
+
+/** Tab takes the word that an arrow key has chosen, or else the first one. */
+const takeWord: Command = (view) => {
+  if (closeNeedless(view) || completionStatus(view.state) !== 'active') return false;
+  if (!selectedCompletion(view.state)) moveCompletionSelection(true)(view);
+  return acceptCompletion(view);
+};
+
+/** A list that offers only the word that stands there would keep keys from doing their work. */
+function closeNeedless(view: EditorView): boolean {
+  const { state } = view;
+  const { head } = state.selection.main;
+  const before = state.sliceDoc(state.doc.lineAt(head).from, head);
+  const words = currentCompletions(state);
+  const isNeedless =
+    words.length > 0 && words.every(({ label, apply }) => !apply && before.endsWith(label));
+  return isNeedless && closeCompletion(view);
+}
+
+const leaveNeedless: Command = (view) => {
+  closeNeedless(view);
+  return false;
+};
+
+/** Behind a text, Tab adds blanks up to the next step. The library would move the line, which Python refuses. */
+const addBlanks: Command = ({ state, dispatch }) => {
+  const isList = state.facet(language)?.name === 'markdown'; // people nest lists by Tab
+  const textsBefore = state.selection.ranges.map(({ head }) =>
+    state.sliceDoc(state.doc.lineAt(head).from, head),
+  );
+  const isBehindText = textsBefore.every((text) => text.trim());
+  if (state.readOnly || isList || !isBehindText) return false;
+  if (state.selection.ranges.some(({ empty }) => !empty)) return false;
+  const unit = getIndentUnit(state);
+  const changes = state.changeByRange(({ head }) => {
+    const { from } = state.doc.lineAt(head);
+    const column = countColumn(state.sliceDoc(from, head), state.tabSize);
+    const insert = ' '.repeat(unit - (column % unit));
+    return { changes: { from: head, insert }, range: EditorSelection.cursor(head + insert.length) };
+  });
+  dispatch(state.update(changes, { userEvent: 'input', scrollIntoView: true }));
+  return true;
+};
+
+/**
+ * Words that are offered while somebody types. Enter takes only what an arrow key has chosen: a list opens by itself, and
+ * whoever ends a line with a short name would find another word there, and no new line.
+ */
+export const offeredWords: Extension = [
+  Prec.highest(
+    keymap.of([
+      // Those who fill in the fields of a loop that was offered go on to the next one.
+      { key: 'Tab', run: (view) => nextSnippetField(view) || takeWord(view) || addBlanks(view) },
+      { key: 'ArrowUp', run: leaveNeedless },
+      { key: 'ArrowDown', run: leaveNeedless },
+    ]),
+  ),
+  autocompletion({ activateOnTyping: true, selectOnOpen: false }),
+];
