@@ -183,6 +183,12 @@ export class Dock {
     return this.#api.getPanel(tabKey(tab))?.api.isVisible === true;
   }
 
+  /** The tab that is seen where this one is: itself, or what hides it. */
+  frontAt(tab: LayoutTab): LayoutTab | undefined {
+    const front = this.#api.getPanel(tabKey(tab))?.group.activePanel;
+    return front && this.#tabs.get(front.id)?.value;
+  }
+
   /** Moves the focus to the next group of tabs, or to the one before; without a step into the tab used last. */
   focusGroup(step: 1 | 0 | -1): void {
     const { groups, activeGroup } = this.#api;
@@ -191,6 +197,11 @@ export class Dock {
     if (step === 0 && isThere) return;
     next?.activePanel?.api.setActive();
     next?.element.querySelector<HTMLElement>('[role=tab][aria-selected=true]')?.focus();
+  }
+
+  /** Whether the person has chosen a tab or worked in one. */
+  get isUsed(): boolean {
+    return this.#isUsed;
   }
 
   /** The tab that the person has worked in last, which stays in front when the window gets narrow or wide. */

@@ -14,6 +14,7 @@ export function Panel({ workspace }: PanelProps) {
         key={model.path}
         title={fileNameOf(model.path)}
         state={model.parameters}
+        onChange={() => workspace.uncoverView({ alsoFromProgram: true })}
         hasGroups
       />
     )
@@ -23,12 +24,13 @@ export function Panel({ workspace }: PanelProps) {
 export interface ParametersProps {
   readonly title: string;
   readonly state: ParameterState;
+  readonly onChange?: () => void;
   /** The values are saved, so there can be several groups of them. */
   readonly hasGroups?: boolean;
 }
 
 /** Lets the person change a model's parameters. */
-export function Parameters({ title, state, hasGroups = false }: ParametersProps) {
+export function Parameters({ title, state, onChange, hasGroups = false }: ParametersProps) {
   const form = useRef<HTMLFormElement>(null);
   const { value: entries } = state.form;
   return (
@@ -38,6 +40,7 @@ export function Parameters({ title, state, hasGroups = false }: ParametersProps)
       tabIndex={-1}
       aria-label="Parameters"
       onSubmit={(event) => event.preventDefault()}
+      onChange={onChange}
       onKeyDown={(event) => {
         const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
         if (key === 'Escape') state.giveUpTyping();

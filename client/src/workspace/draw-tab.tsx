@@ -14,6 +14,7 @@ import type { Scope } from '../scope.ts';
 import { Viewer } from '../viewer/panel.tsx';
 import { ViewerState } from '../viewer/state.ts';
 import { keepSplash } from './keep-splash.ts';
+import { KeptLooks } from './kept-looks.ts';
 import type { Workspace } from './workspace.ts';
 
 interface TabProps<Kind extends LayoutTab['kind']> {
@@ -87,20 +88,25 @@ function TextTab({ tab, workspace, scope }: TabProps<'file'>) {
 
 function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
   const viewer = useMemo(() => new ViewerState(scope), [scope]);
-  useEffect(
-    () =>
-      effect(() => {
-        const path = tab.path ?? workspace.chosenModel.value;
-        if (path === undefined) return undefined;
-        const model = untracked(() => workspace.models.use(path));
-        untracked(() => viewer.show(model));
-        return () => {
-          viewer.show(undefined);
-          workspace.models.leave(model);
-        };
-      }),
-    [workspace, viewer, tab],
-  );
+  useEffect(() => {
+    const looks = new KeptLooks(viewer);
+    return effect(() => {
+      const path = tab.path ?? workspace.chosenModel.value;
+      if (path === undefined) return undefined;
+      const model = untracked(() => workspace.models.use(path));
+      const endRestoring = untracked(() => {
+        viewer.show(model);
+        return looks.restore(path);
+      });
+      return () => {
+        endRestoring();
+        looks.keep(path);
+        viewer.show(undefined);
+        viewer.solids.value = undefined; // or these would take the camera of the next model
+        workspace.models.leave(model);
+      };
+    });
+  }, [workspace, viewer, tab]);
   useEffect(() => workspace.addViewer(tab, viewer), [workspace, viewer, tab]);
   useEffect(() => {
     if (tab.path === undefined) keepSplash(workspace.project.root, viewer, scope);

@@ -8,7 +8,7 @@ import {
   type LayoutTab,
 } from '@zorlen/workbench';
 import type { Dock } from '../dock/dock.tsx';
-import { showNotice } from '../notice/state.ts';
+import { showForNow } from '../notice/state.ts';
 import { panels } from '../panels.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
@@ -44,7 +44,8 @@ export class KeptLayout {
     const read = workbenchLayoutCodec.read(this.#bytes);
     this.#mayWrite = read.status === 'current';
     if (read.status === 'current') return lastingPartOf(read.record.root);
-    showNotice(`${read.message} Until then, the tabs are arranged as at first.`);
+    const message = `${read.message} Until then, the tabs are arranged as at first.`;
+    this.#scope.own(showForNow(message)); // it says nothing of the next project
     return undefined;
   }
 

@@ -86,7 +86,9 @@ export function labelOf(tab: LayoutTab, workspace: Workspace): ReadonlySignal<Ta
         if (tab.id === otherBranchTab.id && branch !== undefined) {
           return { title: `Files of ${branch}` };
         }
-        return { title: panels.find(({ id }) => id === tab.id)?.title ?? tab.id };
+        const title = panels.find(({ id }) => id === tab.id)?.title ?? tab.id;
+        const isWaiting = tab.id === 'chat' && workspace.isAgentWaiting.value;
+        return { title: isWaiting ? `${title} (waits for you)` : title };
       }
     }
   });

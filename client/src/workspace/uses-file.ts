@@ -1,7 +1,8 @@
 import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
 
-/** How a line begins that takes something from another file, in OpenSCAD or in KCL. */
-const reference = /^\s*(?:(?:include|use)\s*<|import\b[^"']*["'])([^>"']+)/;
+/** How a line begins that takes something from another file, in OpenSCAD, KCL or JavaScript. */
+const reference =
+  /^\s*(?:(?:include|use)\s*<|(?:import|\} from)\b[^"']*["']|[^/"']*\brequire\(["'])([^>"']+)/;
 
 /** Whether a text names the file, which lies beside it or, as libraries do, in the project's folder. */
 export function usesFile(text: string, path: string, file: string): boolean {

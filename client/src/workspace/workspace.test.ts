@@ -182,14 +182,45 @@ test('a library without shapes leaves the view to the text that uses it', async 
   await sees('box.scad', 'box.scad');
   await lookAtLibrary();
   await app.inPage(chooseTab('box.scad'));
-  await sees('screws.scad', 'box.scad'); // as somebody who begins a model looks up a line in another
+  await sees('box.scad', 'box.scad');
+});
 
-  await app.inPage(`document.querySelector('.code .cm-content').focus()`);
-  await app.inPage(`document.execCommand('insertText', false, 'use <screws.scad>\\n')`);
-  await sees('box.scad', 'box.scad');
-  await lookAtLibrary();
-  await app.inPage(chooseTab('box.scad'));
-  await sees('box.scad', 'box.scad');
+test('the view follows to the text of another model, but not to a part, and finds each as it was left', async () => {
+  const { app, folder } = await openOtherProject();
+  writeFileSync(join(folder, 'bolt.scad'), 'module bolt() cube(4);\nbolt();');
+  writeFileSync(join(folder, 'frame.scad'), 'use <bolt.scad>\ncube([40, 30, 2]);\nbolt();');
+  writeFileSync(join(folder, 'tag.scad'), 'width = 25;\ncube([width, 10, 1]);');
+  const sees = (model: string, text: string, size: string) =>
+    app.until(`${front} === 'Files,Parameters,View of ${model},${text}' &&
+      document.querySelector('.viewer .size')?.textContent.includes('${size}')`);
+  await openToStay(app, 'bolt.scad');
+  await sees('bolt.scad', 'bolt.scad', '4 × 4 × 4 mm');
+  await openToStay(app, 'tag.scad');
+  await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');
+  await openToStay(app, 'frame.scad');
+  await sees('frame.scad', 'frame.scad', '40 × 30 × 4 mm');
+
+  const key = (name: string) => `document.querySelector('.viewer canvas')
+    .dispatchEvent(new KeyboardEvent('keydown', { key: '${name}', bubbles: true }))`;
+  const gizmo = `document.querySelector('.viewer .gizmo line').getAttribute('x2')`;
+  await app.inPage(`for (let step = 0; step < 9; step += 1) ${key('ArrowLeft')}`);
+  await app.inPage(`new Promise(requestAnimationFrame)`);
+  const turned = await app.inPage(gizmo);
+
+  await app.inPage(chooseTab('bolt.scad'));
+  await sees('frame.scad', 'bolt.scad', '40 × 30 × 4 mm');
+  await app.inPage(chooseTab('tag.scad'));
+  await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');
+  await app.until(`document.querySelector('#parameters h2')?.textContent === 'tag.scad'`);
+  expect(await app.inPage(gizmo)).not.toBe(turned);
+  await app.inPage(chooseTab('frame.scad'));
+  await sees('frame.scad', 'frame.scad', '40 × 30 × 4 mm');
+  await app.until(`${gizmo} === ${JSON.stringify(turned)}`);
+
+  for (const name of ['bolt', 'tag', 'frame', 'bolt', 'frame', 'tag']) {
+    await app.inPage(chooseTab(`${name}.scad`)); // quicker than any of them is built
+  }
+  await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');
 });
 
 test('a file that is renamed leaves the tabs and their sizes as they were', async () => {
@@ -198,6 +229,7 @@ test('a file that is renamed leaves the tabs and their sizes as they were', asyn
   const files = { tabs: [{ kind: 'panel', id: 'files' }], size: 0.7 };
   const text = { tabs: [{ kind: 'file', path: 'notes.md' }], size: 0.3 };
   const root = { direction: 'column', children: [files, text] };
+  mkdirSync(join(folder, '.qiv'), { recursive: true });
   writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
   await app.inPage(`document.body.style.width = '1280px'`);
   await app.until(

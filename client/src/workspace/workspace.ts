@@ -60,9 +60,13 @@ export class Workspace {
   );
   /** The path of a file that was made just now, until its text is there. */
   readonly newFile = signal<string | undefined>(undefined);
+  /** Whether an agent can't go on before the person has answered. */
+  readonly isAgentWaiting = signal(false);
   #isOpen = false;
-  /** The path of the file that was opened last. */
+  /** The path of the file that was opened last, or whose tab was chosen since. */
   #latest: string | undefined;
+  /** The path of a text that the person has turned to, until it is clear which view belongs to it. */
+  readonly #turnedTo = signal<string | undefined>(undefined);
   /** Whether each text that was looked at is still to become a model: it was made just now, or was empty then. */
   readonly #isAwaited = new Map<string, boolean>();
   readonly #viewers = signal<ReadonlyMap<string, ViewerState>>(new Map());
@@ -97,7 +101,7 @@ export class Workspace {
     );
     this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
     this.scope.own(effect(() => this.#showOnceModel()));
-    this.scope.own(effect(() => this.#leaveLibrary()));
+    this.scope.own(effect(() => this.#followText()));
     this.scope.own(this.history.event.subscribe((event) => this.#showWhatIsBack(event)));
     this.scope.own(this.history.looks.subscribe(() => this.dock.open(otherBranchTab)));
     this.scope.own(
@@ -172,8 +176,33 @@ export class Workspace {
     for (const [path, isAwaited] of Array.from(this.#isAwaited)) {
       if (isAtOrBelow(path, from)) this.#isAwaited.set(moved(path), isAwaited);
     }
+    if (this.#latest !== undefined && isAtOrBelow(this.#latest, from)) {
+      this.#latest = moved(this.#latest);
+    }
     const { value: model } = this.chosenModel;
     if (model !== undefined && isAtOrBelow(model, from)) this.#choose(moved(model));
+  }
+
+  /** Whoever changes the model sees what comes of it, though an earlier point or a program has taken the place of its view. */
+  uncoverView({ alsoFromProgram = false } = {}): void {
+    const front = this.dock.frontAt(modelTab);
+    const isEarlier = front?.kind === 'panel' && front.id === 'earlier';
+    const isCovered =
+      isEarlier || (alsoFromProgram && front?.kind === 'file' && isProgram(front.path));
+    if (isCovered) this.#bringViewToFront();
+  }
+
+  /** Shows the first model among these files, unless there is one in view. */
+  async showFirstOf(paths: readonly string[]): Promise<void> {
+    if (this.chosenModel.value !== undefined) return;
+    const files = await this.project.files;
+    const looks = paths.map((path) =>
+      files.stat(path).then(
+        () => path,
+        () => [],
+      ),
+    );
+    await this.#openFirst((await Promise.all(looks)).flat()); // some may be gone since
   }
 
   async addExample(): Promise<void> {
@@ -204,6 +233,7 @@ export class Workspace {
 
   #openText(path: string, { isNew = false, ...options }: OpenFileOptions = {}): void {
     this.#latest = path;
+    this.#turnedTo.value = undefined;
     this.newFile.value = isNew ? path : undefined;
     if (isNew) this.#isAwaited.set(path, true);
     this.files.reveal(path);
@@ -213,7 +243,10 @@ export class Workspace {
   }
 
   #noteActive(tab: LayoutTab | undefined): void {
-    if (tab?.kind === 'file') this.shownFile.value = tab.path;
+    if (tab?.kind === 'file') {
+      this.shownFile.value = tab.path;
+      setTimeout(() => this.#noteTurn()); // a click on a tab first activates the one in front of its group
+    }
     if (tab?.kind === 'model' || tab?.kind === 'view') this.#activeViewer.value = tabKey(tab);
   }
 
@@ -243,16 +276,46 @@ export class Workspace {
     });
   }
 
-  /** Whoever comes from a library, which has no shapes, back to a text that uses it sees the model of this text again. */
-  #leaveLibrary(): void {
-    const file = this.texts.get(this.shownFile.value ?? '');
-    if (file?.state.value.name !== 'saved' || !isSurelyModelName(file.path)) return;
-    const solids = this.#viewers.value.get(tabKey(modelTab))?.solids;
-    // The first picture may still be on its way. Whoever empties a part later goes on seeing it.
-    const shown = solids?.peek() ?? solids?.value;
-    const library = this.chosenModel.peek();
-    if (!shown?.isEmpty || library === undefined) return;
-    if (usesFile(file.text, file.path, library)) untracked(() => this.#choose(file.path));
+  #noteTurn(): void {
+    const { value: path } = this.shownFile;
+    if (path === this.#latest || !this.dock.isUsed) return; // it was opened, or is there since the start
+    this.#latest = path;
+    this.#turnedTo.value = path;
+  }
+
+  /** Whoever turns to the text of another model sees that model. Its parts leave an assembly in view. */
+  #followText(): void {
+    const { value: path } = this.#turnedTo;
+    const viewers = Array.from(this.#viewers.value.values());
+    // Only a built model tells its parts. And a look into another text isn't to end a build of a minute.
+    const isBuilding = viewers.some(({ model }) => model.value?.state.value.name === 'building');
+    if (path === undefined || isBuilding) return;
+    this.#turnedTo.value = undefined;
+    void untracked(() => this.#showModelOf(path));
+  }
+
+  async #showModelOf(path: string): Promise<void> {
+    const active = this.#activeViewer.value ?? '';
+    const viewers = new Map([[active, this.viewer.value], ...this.#viewers.value]);
+    for (const [key, viewer] of viewers) {
+      const model = viewer?.model.value;
+      if (!model || !(await this.#isMadeFrom(model, path))) continue;
+      if (path === this.#latest) this.#activeViewer.value = key;
+      return;
+    }
+    if (!(await this.#isModel(path)) || path !== this.#latest) return;
+    this.#activeViewer.value = tabKey(modelTab);
+    this.#choose(path);
+    if (!this.#sharesGroupWithView(path)) this.#bringViewToFront();
+  }
+
+  async #isMadeFrom({ path, firstPicture, state }: OpenModel, file: string): Promise<boolean> {
+    const { value: built } = firstPicture;
+    if (path === file || Object.hasOwn(built?.sources.files ?? {}, file)) return true;
+    if (built && state.value.name === 'current') return false;
+    const files = await this.project.files;
+    const text = await files.readFile(path, 'utf8').catch(() => '');
+    return usesFile(text, path, file); // it may be broken since it names the file
   }
 
   /** Whoever takes a change back sees what became of their model, also where an earlier point hid it. */
@@ -260,7 +323,7 @@ export class Workspace {
     const isBack =
       event?.type === 'toast.undone' ||
       (event?.type === 'toast.restored' && event['mode'] !== 'restore');
-    if (isBack && this.dock.isInFront({ kind: 'panel', id: 'earlier' })) this.#bringViewToFront();
+    if (isBack) this.uncoverView();
   }
 
   #sharesGroupWithView(path: string): boolean {

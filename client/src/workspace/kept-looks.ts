@@ -1,0 +1,71 @@
+import { effect, untracked } from '@preact/signals';
+import type { ViewCamera, ViewCut, ViewMeasurement, WorkbenchView } from '@zorlen/workbench';
+import { Sphere, type Box3 } from 'three';
+import type { PictureChoice } from '../model/offers.ts';
+import type { ViewerState } from '../viewer/state.ts';
+
+interface KeptLook {
+  readonly picture: PictureChoice | undefined;
+  readonly upDirection: WorkbenchView['upDirection'];
+  readonly hidden: ReadonlySet<string>;
+  readonly cuts: readonly ViewCut[];
+  readonly pinned: readonly ViewMeasurement[];
+  readonly coordinates: Readonly<Record<string, number>>;
+  /** Unknown while the model wasn't seen yet. */
+  readonly seen: { readonly camera: ViewCamera; readonly reach: Box3 } | undefined;
+}
+
+/** How one view showed each of its models last, so that who comes back to one finds it as it was. */
+export class KeptLooks {
+  readonly #viewer: ViewerState;
+  readonly #looks = new Map<string, KeptLook>();
+
+  constructor(viewer: ViewerState) {
+    this.#viewer = viewer;
+  }
+
+  /** Call it before the viewer shows another model. */
+  keep(path: string): void {
+    const { look, options, view, solids } = this.#viewer;
+    const { value: shown } = solids;
+    const camera = view.value && shown && this.#viewer.toRecord('').camera;
+    this.#looks.set(path, {
+      picture: look.value?.chosen.value,
+      upDirection: options.settings.value.upDirection,
+      hidden: options.hidden.value,
+      cuts: options.cuts.value,
+      pinned: options.pinned.value,
+      coordinates: options.coordinates.value,
+      seen: camera ? { camera, reach: shown!.reach } : this.#looks.get(path)?.seen,
+    });
+  }
+
+  /** Call it once the viewer has the model, and the returned function when it gets another one. */
+  restore(path: string): () => void {
+    const kept = this.#looks.get(path);
+    if (!kept) return () => undefined;
+    const { options, solids, wantedCamera } = this.#viewer;
+    const { picture, upDirection, hidden, cuts, pinned, coordinates, seen } = kept;
+    if (picture) this.#viewer.choose(picture);
+    if (upDirection !== options.settings.value.upDirection) options.choose({ upDirection });
+    options.hidden.value = hidden;
+    options.cuts.value = cuts;
+    options.pinned.value = pinned;
+    options.coordinates.value = coordinates;
+    let isSeen = false;
+    return effect(() => {
+      if (!solids.value || isSeen) return;
+      isSeen = true;
+      // The agent may have made it ten times as large meanwhile, and then all of it is to be seen.
+      if (seen && areAlike(seen.reach, solids.value.reach)) {
+        untracked(() => (wantedCamera.value = seen.camera));
+      }
+    });
+  }
+}
+
+function areAlike(one: Box3, other: Box3): boolean {
+  const [before, now] = [one, other].map((box) => box.getBoundingSphere(new Sphere()));
+  const ratio = before!.radius / now!.radius;
+  return ratio > 2 / 3 && ratio < 3 / 2 && before!.center.distanceTo(now!.center) < now!.radius;
+}
