@@ -27,13 +27,14 @@ export async function findText(path: string, files: FileReader): Promise<FoundTe
       return { problem: 'This file is too long to be edited.' };
     }
     const bytes = await files.read(path);
-    const decoded = seemsBinary(bytes) ? undefined : decodeText(bytes);
+    if (seemsBinary(bytes)) return { problem: 'This file is no text.' };
+    const decoded = decodeText(bytes);
     if (decoded && placeholderForm.test(decoded.text)) {
       return { problem: 'What is in this file is still to come.' };
     }
     return decoded
       ? { ...decoded, sha256: await sha256Of(bytes) }
-      : { problem: 'This file is no text.' };
+      : { problem: 'This text isn’t in UTF-8. Save it so in the program that wrote it.' };
   } catch (error) {
     return isNotFoundError(error) ? undefined : { problem: reasonOf(error) };
   }

@@ -227,7 +227,11 @@ const pointer = `version https://git-lfs.github.com/spec/v1\noid sha256:${'0'.re
 
 test.each([
   ['binary data', Uint8Array.of(1, 0, 2), 'This file is no text.'],
-  ['another encoding', Uint8Array.of(0x6d, 0xfc, 0x6c, 0x6c), 'This file is no text.'],
+  [
+    'another encoding',
+    Uint8Array.of(0x6d, 0xfc, 0x6c, 0x6c),
+    'This text isn’t in UTF-8. Save it so in the program that wrote it.',
+  ],
   ['what stands for a large file', bytesOf(pointer), 'What is in this file is still to come.'],
 ])('%s is not opened as text', async (_, bytes, problem) => {
   const { store } = createDisk('');
