@@ -21,15 +21,22 @@ export interface ChoiceQuestion {
   readonly title: string;
   readonly detail?: string;
   readonly action: string;
+  /** The words on the button that leaves all as it is, where "Cancel" could mean either. */
+  readonly refusal?: string;
 }
 
 /** Has the person agree to something that can't be taken back. */
-export async function askToConfirm({ title, detail, action }: ChoiceQuestion): Promise<boolean> {
+export async function askToConfirm({
+  title,
+  detail,
+  action,
+  refusal,
+}: ChoiceQuestion): Promise<boolean> {
   const answer = await ask<boolean>((answer) => (
     <form method="dialog" onSubmit={() => answer(true)}>
       <h2>{title}</h2>
       {detail && <p>{detail}</p>}
-      <Buttons action={action} />
+      <Buttons action={action} refusal={refusal} />
     </form>
   ));
   return answer ?? false;
@@ -87,9 +94,11 @@ export function TextForm({
 
 export function Buttons({
   action,
+  refusal = 'Cancel',
   disabled = false,
 }: {
   readonly action: string;
+  readonly refusal?: string | undefined;
   readonly disabled?: boolean;
 }) {
   return (
@@ -98,7 +107,7 @@ export function Buttons({
         type="button"
         onClick={({ currentTarget }) => currentTarget.closest('dialog')!.close()}
       >
-        Cancel
+        {refusal}
       </button>
       <button type="submit" class="main" disabled={disabled}>
         {action}

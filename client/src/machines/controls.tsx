@@ -1,6 +1,7 @@
 import { useRef, useState } from 'preact/hooks';
 import {
   checkMachineAction,
+  fffProcessOf,
   isLiveRun,
   machineStepParameters,
   type ActionVerdict,
@@ -9,6 +10,7 @@ import {
   type MachineDirectoryEntry,
   type MachineHold,
 } from '@zorlen/runtime/machines';
+import { askToConfirm } from '../dialog/ask.tsx';
 import { Jog } from './jog.tsx';
 import type { MachineProps } from './state.ts';
 import { parameterFieldsOf } from './parameter-fields.ts';
@@ -153,6 +155,30 @@ function labelOf({ id, label }: MachineAction, parameters: MachineParameters | u
   return `${axis.toUpperCase()} ${distance < 0 ? '−' : '+'} ${Math.abs(distance)} mm`;
 }
 
+/**
+ * Asks before hours of printing end. Routers and mills obey at once: whoever cancels there may have seen something go
+ * wrong.
+ */
+async function applyOnceSure(
+  entry: MachineDirectoryEntry, // from before the question, so that no later print is ended
+  action: MachineAction,
+  {
+    state,
+    parameters,
+  }: Pick<MachineProps, 'state'> & { readonly parameters: MachineParameters | undefined },
+): Promise<void> {
+  const endsPrint = action.id === 'run.cancel' && fffProcessOf(entry.descriptor.capabilities);
+  const isSure =
+    !endsPrint ||
+    (await askToConfirm({
+      title: 'End this print for good?',
+      detail: 'It can’t be taken up again.',
+      action: 'End the print',
+      refusal: 'Keep the print',
+    }));
+  if (isSure) await state.apply(entry, action, parameters);
+}
+
 interface ControlProps extends OfferedAction, MachineProps {
   /** What it is used with; otherwise the person is asked. */
   readonly parameters?: MachineParameters | undefined;
@@ -194,7 +220,7 @@ function Control({ action, parameters, reason, entry, state }: ControlProps) {
           else if (action.id === 'motion.step' && parameters) {
             // Pressed quickly, two steps at once would together go beyond the end of the axis.
             void state.step(entry, action, parameters);
-          } else void state.apply(entry, action, parameters);
+          } else void applyOnceSure(entry, action, { state, parameters });
         }}
       >
         {label}
