@@ -9,6 +9,8 @@ import type { MachineDirectoryEntry, MachineProgramSummary } from '@zorlen/runti
 /** A filament of a program. */
 export interface ProgramFilament {
   readonly type: string;
+  /** The model's own, "#RRGGBB". */
+  readonly color?: string;
   readonly isUsed: boolean;
   /** The number of the slot that it is taken from, and -1 without one. */
   readonly slot: number;
@@ -18,10 +20,9 @@ export interface ProgramFilament {
 export function filamentsOf({ facts }: MachineProgramSummary): readonly ProgramFilament[] {
   const { materials } = facts;
   return (Array.isArray(materials) ? materials : []).flatMap((material) => {
-    const { type, used, slot } = isJsonObject(material) ? material : {};
-    return typeof type === 'string' && typeof slot === 'number'
-      ? [{ type, isUsed: used === true, slot }]
-      : [];
+    const { type, color, used, slot } = isJsonObject(material) ? material : {};
+    if (typeof type !== 'string' || typeof slot !== 'number') return [];
+    return { type, isUsed: used === true, slot, ...(typeof color === 'string' && { color }) };
   });
 }
 

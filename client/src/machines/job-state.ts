@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { randomUuid, type JsonObject, type Unsubscribe } from '@zorlen/core';
+import { messageOf, randomUuid, type JsonObject, type Unsubscribe } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import type {
   MachineDirectoryEntry,
@@ -7,6 +7,7 @@ import type {
   MachineOperations,
   MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
+import { askToConfirm } from '../dialog/ask.tsx';
 import type { OpenModel } from '../model/open-model.ts';
 import type { ProjectModels } from '../model/project-models.ts';
 import { hasSources } from '../project/has-sources.ts';
@@ -65,6 +66,8 @@ export class MachineJobsState {
   readonly #known = new Map<string, MachineJob>();
   /** Jobs that the person is just changing. */
   readonly #changing = new Set<string>();
+  /** Jobs whose colours the person has agreed to lose. */
+  readonly #inOneColor = new Set<string>();
   #isToTell = false;
 
   constructor(machines: MachineOperations, options: JobsOptions) {
@@ -164,17 +167,27 @@ export class MachineJobsState {
     machine: MachineDirectoryEntry,
     model: OpenModel,
     hiddenParts: readonly string[],
+    former?: MachineJob,
   ): Promise<Printed> {
-    const { planPrint } = await import('./print-model.ts');
+    const { failsByItsColors, planPrint } = await import('./print-model.ts');
     const provider = this.#options.providerOf(machine);
     const project = this.#options.project();
-    const plan = await planPrint(project, { model, machine, provider, hiddenParts });
+    const order = { model, machine, provider, hiddenParts };
+    let singleFilament = false;
+    const plan = await planPrint(project, order).catch(async (error: unknown) => {
+      if (!(await failsByItsColors(error))) throw error;
+      const isAgreed = former !== undefined && this.#inOneColor.has(former.jobId);
+      singleFilament = isAgreed || (await askForOneColor(error));
+      if (!singleFilament) throw error;
+      return planPrint(project, { ...order, singleFilament });
+    });
     const { projectId } = plan.artifact;
     void this.#machines
       .listJobs({ projectId })
       .then((jobs) => removeOldPrograms(project, jobs))
       .catch(() => undefined); // the next print tries again
     const job = await this.#request(machine, async () => plan);
+    if (job && singleFilament) this.#inOneColor.add(job.jobId);
     const warnings = (plan.warnings ?? []).map(({ message }) => message);
     return { job, warnings };
   }
@@ -226,7 +239,7 @@ export class MachineJobsState {
     const model = models.use(entry); // it needn't be seen any more
     try {
       await untilBuilt(model);
-      return (await this.print(machine, model, workspace.hiddenPartsOf(entry))).job;
+      return (await this.print(machine, model, workspace.hiddenPartsOf(entry), job)).job;
     } finally {
       models.leave(model);
     }
@@ -281,6 +294,13 @@ export class MachineJobsState {
     this.preparing.value = preparing;
   }
 }
+
+const askForOneColor = (refusal: unknown) =>
+  askToConfirm({
+    title: 'Print it in one colour?',
+    detail: messageOf(refusal),
+    action: 'Print in one colour',
+  });
 
 function untilBuilt({ state }: OpenModel): Promise<void> {
   return new Promise((resolve) => {

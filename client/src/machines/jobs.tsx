@@ -132,11 +132,14 @@ function Filaments({ job, entry, state }: JobProps) {
     await state.jobs.takeFrom(entry, job, { place, slot });
     setBusy(false);
   };
-  return filamentsOf(job.program).map(({ type, isUsed, slot: from }, place) => {
+  return filamentsOf(job.program).map(({ type, color: wanted, isUsed, slot: from }, place) => {
     if (!isUsed) return null;
     const color = slots.find(({ number }) => number === from)?.color;
     return (
       <label key={place} class="filament">
+        {wanted !== undefined && (
+          <i class="color" title="The model’s colour" style={{ background: wanted }} />
+        )}
         {type} from
         <select
           value={from}

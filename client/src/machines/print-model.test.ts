@@ -1,8 +1,13 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { onTestFinished, test } from 'vitest';
-import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { installStandIn } from '../../../packages/plugins/bambu-studio/src/testing/index.ts';
+import {
+  createHomeFolder,
+  startApp,
+  type DrivenApp,
+} from '../../../src/main/fixtures/driven-app.ts';
 
 /** With a wall beside it that no nozzle can print. */
 const bracket = `
@@ -24,21 +29,7 @@ test('a model is printed on a printer from its picture, with the spool that is c
   const cardSays = (words: string) =>
     app.until(`document.querySelector('#machines .jobs')?.innerText.includes('${words}')`);
 
-  await app.until(`document.querySelector('.window .export')`); // what opens by itself is there
-  await app.press('[role=menu]', 'Machines');
-  await app.press('#machines', 'Find machines');
-  await app.until(`{
-    const found = [...document.querySelectorAll('#machines li')]
-      .find((one) => one.textContent.includes('Simulated A1 mini'));
-    found?.querySelector('button').click();
-    found !== undefined;
-  }`);
-  await app.until(`{
-    const speed = document.querySelector('#machines form [name=speed]');
-    if (speed) speed.value = 1000;
-    speed !== null;
-  }`);
-  await app.press('#machines form', 'Add');
+  await addPrinter(app, 'Simulated A1 mini');
 
   const project = join(home, 'Documents', 'bracket'); // files opened alone are copied there
   await app.press('.toolbar', 'Parts');
@@ -85,3 +76,61 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await app.press('#machines .job', 'Start on Simulated A1 mini');
   await cardSays('bracket.gcode.3mf: Done');
 });
+
+/** A blue token with a black mark. */
+const token = `
+  const { cuboid } = require('@jscad/modeling').primitives;
+  const { colorize } = require('@jscad/modeling').colors;
+  module.exports = { main: () => [
+    colorize([0, 0, 1], cuboid({ size: [30, 20, 4], center: [0, 0, 2] })),
+    colorize([0, 0, 0], cuboid({ size: [10, 10, 1], center: [0, 0, 4.5] })),
+  ] };`;
+
+test('black is printed from the black spool, and a print ends once the person is sure', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const { binDir } = installStandIn(join(home, 'bambu-studio'));
+  const model = join(home, 'token.js');
+  writeFileSync(model, token);
+  const env = { QIV_SECRETS: 'file', PATH: `${binDir}:${process.env['PATH']}` };
+  const app = await startApp(home, { args: [model], env });
+  onTestFinished(app.quit);
+  await addPrinter(app, 'Simulated X1C');
+
+  await app.press('.viewer', 'Print on Simulated X1C');
+  await app.until(`document.querySelector('#machines .filament')`);
+  const spools =
+    await app.inPage(`[...document.querySelectorAll('#machines .filament')].map((one) =>
+    [one.querySelector('.color').style.background, one.querySelector('select').value])`);
+  expect(spools).toEqual([
+    ['rgb(0, 0, 255)', '0'], // the white one is left
+    ['rgb(0, 0, 0)', '1'],
+  ]);
+
+  await app.click('#machines .job .confirmation input');
+  await app.press('#machines .job', 'Start on Simulated X1C');
+  await app.press('#machines .controls', 'Cancel the print');
+  await app.press('dialog', 'Keep the print');
+  await app.until(`document.querySelector('#machines .job')?.innerText.includes('Runs')`);
+  await app.press('#machines .controls', 'Cancel the print');
+  await app.press('dialog', 'End the print');
+  await app.until(`document.querySelector('#machines .jobs')?.innerText.includes('Cancelled')`);
+});
+
+async function addPrinter(app: DrivenApp, name: string): Promise<void> {
+  await app.until(`document.querySelector('.window .export')`); // what opens by itself is there
+  await app.press('[role=menu]', 'Machines');
+  await app.press('#machines', 'Find machines');
+  await app.until(`{
+    const found = [...document.querySelectorAll('#machines li')]
+      .find((one) => one.textContent.includes('${name}'));
+    found?.querySelector('button').click();
+    found !== undefined;
+  }`);
+  await app.until(`{
+    const speed = document.querySelector('#machines form [name=speed]');
+    if (speed) speed.value = 1000;
+    speed !== null;
+  }`);
+  await app.press('#machines form', 'Add');
+}

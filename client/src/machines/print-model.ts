@@ -1,4 +1,4 @@
-import { fileNameOf, randomUuid, type JsonObject } from '@zorlen/core';
+import { codeOf, fileNameOf, messageOf, randomUuid, type JsonObject } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import { modelExtensionsOf } from '@zorlen/desktop-runtime/kernel-ids';
 import type {
@@ -20,12 +20,20 @@ export interface PrintOrder {
   readonly provider: MachineProviderDescriptor;
   /** Parts of the model that the person doesn't see, and that are printed all the same. */
   readonly hiddenParts: readonly string[];
+  /** Whether the person has agreed to print all colours with one filament. */
+  readonly singleFilament?: boolean;
+}
+
+/** Whether the model could be printed if it had a single colour. */
+export async function failsByItsColors(error: unknown): Promise<boolean> {
+  const { fewerColorsAdvice } = await import('@zorlen/bambu-studio-plugin/choices');
+  return codeOf(error) === 'TOO_FEW_SPOOLS' || messageOf(error).includes(fewerColorsAdvice);
 }
 
 /** Slices a model for a printer as it is now, with what is saved for its type. The program stays in the project. */
 export async function planPrint(
   project: Project,
-  { model, machine, provider, hiddenParts }: PrintOrder,
+  { model, machine, provider, hiddenParts, singleFilament = false }: PrintOrder,
 ): Promise<JobPlan> {
   const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
     await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);
@@ -50,8 +58,10 @@ export async function planPrint(
         readArtifact: ({ path }) => files.readFile(path),
         async exportModel({ toolCallId, targetFile, to, options }) {
           const result = await model.export({ target: to, options });
-          if (!result.success)
-            throw new Error(result.issues.map(({ message }) => message).join(' '));
+          if (!result.success) {
+            const reasons = result.issues.map(({ message }) => message);
+            throw new Error([...reasons, tellHidden('It', hiddenParts)].join(' ').trim());
+          }
           const [program] = result.files;
           const [stem] = fileNameOf(targetFile).split('.');
           const set = { toolCallId, targetFile, format: to };
@@ -78,6 +88,7 @@ export async function planPrint(
         machine,
         provider,
         input: { targetFile: model.path },
+        singleFilament,
         signal: scope.signal,
       }),
     );

@@ -65,6 +65,8 @@ export interface PlanRequest {
   readonly machine: MachineDirectoryEntry;
   readonly provider: MachineProviderDescriptor;
   readonly input: JobToolInput;
+  /** Whether a person has agreed to lose the model's colours, for which spools or room are missing. */
+  readonly singleFilament?: boolean;
   readonly signal: AbortSignal;
 }
 

@@ -24,6 +24,9 @@ export const bambuPlates: readonly BambuPlate[] = [
   { id: 'supertack', name: 'Supertack Plate' },
 ];
 
+/** What the refusals advise that a print with one filament wouldn't get. */
+export const fewerColorsAdvice = 'Print fewer colours';
+
 /** Where a printer's short name isn't a part of its long one. */
 const longNames: Readonly<Record<string, string>> = { x1c: 'x1carbon' };
 

@@ -15,13 +15,17 @@ import { transcodeToProgram } from './transcode.ts';
 const signal = new AbortController().signal;
 
 describe('slicing through Bambu Studio', () => {
-  const slice = (glb: Uint8Array, slicer?: BambuStudioSlicer) =>
+  const slice = (
+    glb: Uint8Array,
+    slicer?: BambuStudioSlicer,
+    bambuStudio?: SlicerOptions['bambuStudio'],
+  ) =>
     transcodeToProgram(
       {
         from: 'glb',
         to: 'gcode.3mf',
         files: [{ name: 'model.glb', bytes: glb, mimeType: 'model/gltf-binary' }],
-        options: { engine: 'bambu-studio', preset: 'fine' },
+        options: { engine: 'bambu-studio', preset: 'fine', bambuStudio },
       },
       { signal },
       { sliceWithBambuStudio: slicer },
@@ -39,8 +43,11 @@ describe('slicing through Bambu Studio', () => {
     const half = { ...blue, indices: blue.indices.subarray(6) };
     const merged = await slice(glbOf(red, half), slicer);
     assert.match(merged.issues[0]!.message, /only on surfaces.*2 colours/);
+    const single = await slice(glbOf(red, blue), slicer, { singleFilament: true });
+    assert.match(single.issues[0]!.message, /^One filament was chosen, so the model's 2 colours/);
     assert.deepEqual(asked, [
       { colors: ['#FF0000', '#0000FF'], preset: 'fine' },
+      { colors: ['#FF0000'], preset: 'fine' },
       { colors: ['#FF0000'], preset: 'fine' },
     ]);
   });

@@ -72,22 +72,39 @@ async function sliceThroughBambuStudio(
     return refuse('TRANSCODER_CAPABILITY_MISSING', message);
   }
   const model = await readTriangleMesh(glb);
-  const reason = mergeReason(model);
+  const { singleFilament = false, ...bambuStudio } = options.bambuStudio ?? {};
+  const reason = mergeReason(model, singleFilament);
   const parts = (reason === undefined ? model.parts : [model]).map((part) => ({
     stl: writeBinaryStl(part),
     ...(part.color !== undefined && { color: part.color }),
   }));
-  const { bambuStudio, plate, preset } = options;
+  const { plate, preset } = options;
   const archive = await slice({ bambuStudio, plate, preset }, parts, signal);
   const bytes = to === 'gcode' ? readPlateProgram(archive) : archive;
-  const warnings = reason === undefined ? [] : [mergedColors(model, reason, 'bambu-studio')];
+  const warnings: KernelIssue[] = [];
+  if (reason !== undefined) {
+    const warning = mergedColors(model, reason, 'bambu-studio');
+    const wayOut =
+      reason === joinedByOpenscad
+        ? ' From a replicad or JSCAD model, each part prints in its own.'
+        : '';
+    warnings.push({ ...warning, message: `${warning.message}${wayOut}` });
+  }
   return createKernelSuccess([createExportFile(to, `model.${to}`, bytes)], warnings);
 }
 
-/** Why the model's colours can't be printed as parts of their own. */
-function mergeReason({ parts }: TriangleModel): string | undefined {
+const joinedByOpenscad = 'OpenSCAD joins parts that touch';
+
+/** Why the model's colours aren't printed as parts of their own. */
+function mergeReason(
+  { parts, isFromOpenscad }: TriangleModel,
+  singleFilament: boolean,
+): string | undefined {
   if (new Set(parts.map(({ color }) => color)).size < 2) return undefined;
-  return parts.every(isClosedMesh) ? undefined : 'Some colours are only on surfaces of a solid';
+  if (singleFilament) return 'One filament was chosen';
+  if (parts.every(isClosedMesh)) return undefined;
+  // To take them apart again would cost spools and hours: many colour a model for its looks alone.
+  return isFromOpenscad ? joinedByOpenscad : 'Some colours are only on surfaces of a solid';
 }
 
 async function sliceBuiltIn(

@@ -23,6 +23,8 @@ const bambuStudio = z.strictObject({
   process: z.string().optional(),
   filaments: z.array(z.string()).optional(),
   plate: z.string().optional(),
+  /** Prints all colours of the model with one filament. */
+  singleFilament: z.boolean().optional(),
   /** Values by the keys of Bambu Studio's own preset files. */
   settings: z.record(z.string(), z.union([settingValue, z.array(settingValue)])).optional(),
 });

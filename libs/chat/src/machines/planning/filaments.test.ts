@@ -46,6 +46,8 @@ const traysFor = (colors: string[], slotsByColor?: Record<string, number>) =>
 test('each colour gets the slot that looks most like it, unless the person has chosen one', () => {
   expect(traysFor(['#1000FF', '#F00000'])).toEqual([1, 0]);
   expect(traysFor(['#F00000', '#1000FF'], { '#f00000': 2 })).toEqual([2, 1]);
+  // Green is nearer to red than to blue, but red is red.
+  expect(traysFor(['#00C000', '#FF0000'])).toEqual([1, 0]);
 });
 
 test.for<[string[], Record<string, number>, string]>([

@@ -1,3 +1,4 @@
+import { CodedError } from '@zorlen/core';
 import type { MachineDirectoryEntry } from '@zorlen/runtime/machines';
 import { isExternal, observedSlots, type LoadedSlot } from './setup.ts';
 
@@ -19,7 +20,16 @@ function channelsOf(color: string | undefined): number[] | undefined {
   return digits?.match(/../g)?.map((pair) => Number.parseInt(pair, 16));
 }
 
-/** A slot for each colour of a program, in the program's order. */
+/** Fewer spools are loaded than a model has colours. */
+export class TooFewSpoolsError extends CodedError {
+  declare readonly code: 'TOO_FEW_SPOOLS';
+
+  constructor(message: string) {
+    super('TOO_FEW_SPOOLS', message);
+  }
+}
+
+/** A slot for each colour of a program, in the program's order. The likest pairs find each other first. */
 export function mapFilaments(
   colors: readonly string[],
   machine: MachineDirectoryEntry,
@@ -56,21 +66,18 @@ export function mapFilaments(
         !isExternal(slot) && slot.materialId === materialId && ![...chosen.values()].includes(slot),
     ),
   );
-  const missing: string[] = [];
-  for (const [index, color] of colors.entries()) {
-    if (chosen.has(index)) continue;
-    const distanceTo = (slot: LoadedSlot) => colorDistance(color, slot.color) ?? Infinity;
-    const [nearest] = [...free].toSorted((one, other) => distanceTo(one) - distanceTo(other));
-    if (nearest) {
-      free.delete(nearest);
-      chosen.set(index, nearest);
-    } else {
-      missing.push(color);
-    }
+  const pairs = colors.flatMap((color, index) =>
+    [...free].map((slot) => {
+      return { index, slot, distance: colorDistance(color, slot.color) ?? Number.MAX_VALUE };
+    }),
+  );
+  for (const { index, slot } of pairs.toSorted((one, other) => one.distance - other.distance)) {
+    if (!chosen.has(index) && free.delete(slot)) chosen.set(index, slot);
   }
+  const missing = colors.filter((_, index) => !chosen.has(index));
   if (missing.length > 0) {
     const what = `${missing.length === 1 ? 'colour' : 'colours'} ${missing.join(' and ')}`;
-    throw new Error(
+    throw new TooFewSpoolsError(
       `No free ${materialId} slot in ${machine.name} for the model's ${what}; load one for each, then ask again.`,
     );
   }

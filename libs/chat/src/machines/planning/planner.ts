@@ -51,7 +51,7 @@ export function createJobPlanner(options: PlannerOptions): JobPlanner {
   const slicesWithStudio = async (machine: Parameters<typeof isForBambuStudio>[0]) =>
     isForBambuStudio(machine) && (await bambuStudio?.isInstalled()) === true;
   return {
-    async plan({ toolCallId, machine, provider, input, signal }) {
+    async plan({ toolCallId, machine, provider, input, singleFilament, signal }) {
       const { artifact, targetFile, profileId, plate, preset, bambuStudio: studio } = input;
       const target = { machine, provider };
       if (artifact !== undefined)
@@ -88,6 +88,7 @@ export function createJobPlanner(options: PlannerOptions): JobPlanner {
         preferences: saved?.preferences,
         bambuStudio: isStudio,
         plates: bambuStudio?.plates ?? [],
+        singleFilament,
         ...(!own.bambuStudio?.profiles?.filaments && { presetFor }),
         signal,
       });

@@ -48,6 +48,8 @@ export interface PrintRequest {
   /** Whether Bambu Studio is installed, and slices for this printer. */
   readonly bambuStudio: boolean;
   readonly plates: readonly string[];
+  /** Has Bambu Studio print all colours with one filament. */
+  readonly singleFilament?: boolean | undefined;
   /** Finds Bambu Studio's preset for a filament. Absent when the agent has named the filaments. */
   readonly presetFor?: ((slot: LoadedSlot) => Promise<FilamentPreset>) | undefined;
   readonly signal: AbortSignal;
@@ -178,7 +180,12 @@ function slotsOf(
 export function sliceOptions(
   { machine, provider }: PlanTarget,
   { plate, loaded }: ChosenSetup,
-  { applied, bambuStudio, plates }: Pick<PrintRequest, 'applied' | 'bambuStudio' | 'plates'>,
+  {
+    applied,
+    bambuStudio,
+    plates,
+    singleFilament,
+  }: Pick<PrintRequest, 'applied' | 'bambuStudio' | 'plates' | 'singleFilament'>,
 ): JsonObject {
   const { name } = machine;
   const { preset, options = {}, bambuStudio: own = {} } = applied.choices;
@@ -216,6 +223,7 @@ export function sliceOptions(
       ...own.profiles,
       ...(plate !== undefined && { plate }),
       ...(own.settings && { settings: own.settings }),
+      ...(singleFilament === true && { singleFilament }),
       hints: bambuHints({ machine, provider }, { preset, plate, plates, loaded }),
     } as JsonObject,
   };

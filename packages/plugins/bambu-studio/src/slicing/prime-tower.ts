@@ -1,6 +1,7 @@
 import { isJsonObject, type JsonObject, type JsonValue } from '@zorlen/core';
 import { plateMetadataMember, settingsMember } from '../container/member-names.ts';
 import { unpackMember, zipMembers } from '../container/zip-members.ts';
+import { fewerColorsAdvice } from '../choices.ts';
 import { BambuStudioError } from '../errors.ts';
 import { placeClearOfTower, presetRect, unionRect, type PlateRect } from './plate-geometry.ts';
 import { stlFootprint } from './stl.ts';
@@ -80,6 +81,6 @@ export function moveClearOfTower(
   if (shift) return { ...shift, towerX, towerY };
   throw new BambuStudioError(
     'BAMBU_STUDIO_SLICE_FAILED',
-    `Bambu Studio could not slice: the model and its prime tower do not fit on the ${printer} plate together. Print fewer colours, scale the model down, or use a printer with a larger plate.`,
+    `Bambu Studio could not slice: the model and its prime tower do not fit on the ${printer} plate together. ${fewerColorsAdvice}, scale the model down, or use a printer with a larger plate.`,
   );
 }

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { JsonObject } from '@zorlen/core';
-import { bambuPlates, type BambuPlate } from '../choices.ts';
+import { bambuPlates, fewerColorsAdvice, type BambuPlate } from '../choices.ts';
 import { maximumArchiveBytes } from '../container/limits.ts';
 import { BambuStudioError, presetNotFound } from '../errors.ts';
 import type { BambuStudioInstallation } from '../presets/installation.ts';
@@ -59,7 +59,7 @@ export async function sliceWithBambuStudio(
   const result = measurePlate(placedArchive);
   if (result && overlaps(result.tower, result.arranged, 0)) {
     throw sliceFailed(
-      'Bambu Studio could not slice: it put the model into its prime tower. Print fewer colours, or place the model in Bambu Studio itself.',
+      `Bambu Studio could not slice: it put the model into its prime tower. ${fewerColorsAdvice}, or place the model in Bambu Studio itself.`,
     );
   }
   return { archive: placedArchive };

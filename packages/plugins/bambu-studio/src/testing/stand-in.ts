@@ -68,7 +68,10 @@ function pack(
   settings: JsonObject,
   filaments: readonly JsonObject[],
 ): Uint8Array {
-  const colors = filaments.map((filament) => String(filament['filament_colour'] ?? '#FFFFFF'));
+  const ofFilaments = (key: string, usual: string) =>
+    filaments.map((filament) => String(filament[key] ?? usual));
+  const colors = ofFilaments('filament_colour', '#FFFFFF');
+  const types = ofFilaments('filament_type', 'PLA');
   const lines = rects.flatMap(({ minX, minY, maxX, maxY }, index) => [
     `T${Number(values['load-filament-ids'].split(',')[index]) - 1}`,
     `G1 X${minX} Y${minY} F9000`,
@@ -84,6 +87,10 @@ function pack(
     '; HEADER_BLOCK_END',
     '; CONFIG_BLOCK_START',
     `; filament_colour = ${colors.join(';')}`,
+    `; filament_diameter = ${ofFilaments('filament_diameter', '1.75').join(',')}`,
+    `; filament_type = ${types.join(';')}`,
+    `; nozzle_diameter = ${String(settings['nozzle_diameter'])}`,
+    `; printer_model = ${String(settings['printer_model'])}`,
     `; curr_bed_type = ${String(settings['curr_bed_type'])}`,
     `; wall_loops = ${String(settings['wall_loops'])}`,
     '; CONFIG_BLOCK_END',
@@ -103,7 +110,7 @@ function pack(
     clientVersion: VERSION,
     filaments: colors.map((color, index) => ({
       id: index + 1,
-      type: 'PLA',
+      type: types[index]!,
       color,
       usedMetres: 1,
       usedGrams: 3,

@@ -22,7 +22,11 @@ export interface TriangleModel extends TriangleMesh {
   readonly parts: readonly TrianglePart[];
   /** What the model is printed in when it has to be a single colour. */
   readonly color?: string;
+  readonly isFromOpenscad: boolean;
 }
+
+/** Where nodes of OpenSCAD models say what they are, as @zorlen/openscad writes them. */
+const openscadKey = 'openscad';
 
 export async function readTriangleMesh(glb: Uint8Array): Promise<TriangleModel> {
   const { document } = await readModel({ from: 'glb', files: [{ name: 'model.glb', bytes: glb }] });
@@ -32,7 +36,11 @@ export async function readTriangleMesh(glb: Uint8Array): Promise<TriangleModel> 
     }),
   );
   const color = parts.find((part) => part.color)?.color;
-  return { parts, ...joinMeshes(parts), ...(color && { color }) };
+  const isFromOpenscad = document
+    .getRoot()
+    .listNodes()
+    .some((node) => openscadKey in node.getExtras());
+  return { parts, ...joinMeshes(parts), ...(color && { color }), isFromOpenscad };
 }
 
 function surfaceColor({ material }: PartSurface): string {
