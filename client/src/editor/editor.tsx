@@ -11,8 +11,9 @@ export interface EditorProps {
   readonly file: TextFile;
   /** What is wrong in this file. */
   readonly issues: readonly KernelIssue[];
-  /** A line to show, told anew for each time. */
+  /** A line to show, until it is shown. */
   readonly place: { readonly line: number } | undefined;
+  readonly onPlaceShown: () => void;
   /** Whether the file was made just now: its text gets the focus, and the first key takes the place of all of it. */
   readonly isNew: boolean;
   readonly onFocused: () => void;
@@ -57,7 +58,7 @@ interface EditedTextProps extends Omit<EditorProps, 'onKeepBoth'> {
 }
 
 function EditedText(props: EditedTextProps) {
-  const { file, issues, place, isNew, onFocused, onEdit, isHidden } = props;
+  const { file, issues, place, onPlaceShown, isNew, onFocused, onEdit, isHidden } = props;
   const element = useRef<HTMLDivElement>(null);
   const editor = useRef<TextEditor>(undefined);
   useEffect(() => {
@@ -90,7 +91,10 @@ function EditedText(props: EditedTextProps) {
   }, [isHidden]);
   useEffect(() => editor.current!.markProblems(issues), [issues, file.loaded.value]);
   useEffect(() => {
-    if (place) editor.current!.goToLine(place.line);
+    if (!place) return;
+    editor.current!.goToLine(place.line);
+    editor.current!.view.focus(); // whoever clicked on a problem goes on to mend it
+    onPlaceShown();
   }, [place]);
   useEffect(() => {
     if (!isNew) return;

@@ -1,5 +1,6 @@
 import type { ErrorLocation, KernelIssue } from '@zorlen/types';
-import { useRef, useState } from 'preact/hooks';
+import type { RefObject } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { groupAlike } from '../model/issue-list.ts';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -29,6 +30,12 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   const toggle = () => unfold(isFolded ? model : undefined);
   const worst = kinds[0]?.[0]; // errors come first
   const isBuilding = model.state.value.name === 'building';
+  const list = useRef<HTMLUListElement>(null);
+  const isCutShort = useIsCutShort(list, worst);
+  const hasMore =
+    kinds.some((alike, place) => place > 0 || alike.length > 1) ||
+    isCutShort ||
+    (worst !== undefined && callsOf(worst).length > 0);
   // The next build mostly has the same warnings, and the picture would jump twice.
   const keepsRoom = useRef(false);
   keepsRoom.current = worst !== undefined || (keepsRoom.current && isBuilding);
@@ -52,15 +59,16 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
         {!worst && keepsRoom.current && <div class="found" />}
         {worst && (
           <div class={`found ${kindOf(worst)}`}>
-            <ul class={isFolded ? 'issues folded' : 'issues'} aria-label="Problems">
+            <ul ref={list} class={isFolded ? 'issues folded' : 'issues'} aria-label="Problems">
               {(isFolded ? kinds.slice(0, 1) : kinds).map(([issue, ...others], index) => (
                 <li key={index} class={kindOf(issue)}>
                   <Problem
                     issue={issue}
                     model={model}
                     openPlace={openPlace}
-                    unfold={isFolded ? toggle : undefined}
+                    unfold={isFolded && hasMore ? toggle : undefined}
                   />
+                  {!isFolded && <Calls issue={issue} model={model} openPlace={openPlace} />}
                   <Remedy issue={issue} model={model} packages={packages} />
                   {issue.severity === 'warning' && (!isFolded || kinds.length === 1) && (
                     <button
@@ -90,16 +98,18 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
                 </li>
               ))}
             </ul>
-            <button
-              type="button"
-              class="fold"
-              aria-expanded={!isFolded}
-              aria-label={kinds.length === 1 ? 'The whole problem' : `${kinds.length} problems`}
-              onClick={toggle}
-            >
-              {isFolded && kinds.length > 1 && `${kinds.length} problems `}
-              {isFolded ? '▴' : '▾'}
-            </button>
+            {hasMore && (
+              <button
+                type="button"
+                class="fold"
+                aria-expanded={!isFolded}
+                aria-label={kinds.length === 1 ? 'The whole problem' : `${kinds.length} problems`}
+                onClick={toggle}
+              >
+                {isFolded && kinds.length > 1 && `${kinds.length} problems `}
+                {isFolded ? '▴' : '▾'}
+              </button>
+            )}
           </div>
         )}
         {lines.length === 1 && <div class="output">{output}</div>}
@@ -112,6 +122,28 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
       </div>
     </>
   );
+}
+
+const SHOWN_LINES = 3; // as the style sheet has it for folded problems
+
+/** Whether there is more of the worst problem's message than is seen while the list is folded. */
+function useIsCutShort(
+  list: RefObject<HTMLElement | null>,
+  worst: KernelIssue | undefined,
+): boolean {
+  const [isCutShort, tell] = useState(false);
+  useLayoutEffect(() => {
+    const { current: element } = list;
+    if (!element || !worst || kindOf(worst) === 'offer') return tell(false);
+    const observer = new ResizeObserver(() => {
+      const message = element.querySelector('.message')!;
+      const lineHeight = parseFloat(getComputedStyle(message).lineHeight);
+      tell(message.scrollHeight > (SHOWN_LINES + 0.5) * lineHeight);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [worst]);
+  return isCutShort;
 }
 
 function kindOf(issue: KernelIssue): KernelIssue['severity'] | 'offer' {
@@ -155,13 +187,43 @@ function Problem({ issue, model, openPlace, unfold }: ProblemProps) {
   const { location } = issue;
   const open = location && (() => openPlace(location.fileName, location.startLineNumber));
   const isWhole = !unfold || kindOf(issue) === 'offer';
-  if (!open && isWhole) return <p>{messageOf(issue)}</p>;
+  if (!open && isWhole) return <p class="message">{messageOf(issue)}</p>;
   return (
     <button type="button" onClick={open ?? unfold}>
       <span class="message">{messageOf(issue)}</span>
       {location && <span class="place">{placeOf(location, model)}</span>}
     </button>
   );
+}
+
+/** The lines of the project that led to a problem in a helper, the innermost first. */
+function Calls({ issue, model, openPlace }: Omit<ProblemProps, 'unfold'>) {
+  const calls = callsOf(issue);
+  if (calls.length === 0) return null;
+  return (
+    <ol class="calls">
+      {calls.map((call) => (
+        <li key={placeOf(call, model)}>
+          <button type="button" onClick={() => openPlace(call.fileName, call.startLineNumber)}>
+            called from <span class="place">{placeOf(call, model)}</span>
+          </button>
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+type Line = Pick<ErrorLocation, 'fileName' | 'startLineNumber'>;
+
+function callsOf({ location, stackFrames = [] }: KernelIssue): readonly Line[] {
+  const [, ...outer] = stackFrames.filter(({ context }) => context === 'user');
+  const calls = new Map<string, Line>();
+  for (const { fileName, lineNumber } of outer) {
+    const isKnown = fileName === location?.fileName && lineNumber === location.startLineNumber;
+    if (lineNumber === 0 || isKnown) continue;
+    calls.set(`${fileName}:${lineNumber}`, { fileName, startLineNumber: lineNumber });
+  }
+  return [...calls.values()];
 }
 
 function messageOf(issue: KernelIssue): string {
@@ -171,7 +233,7 @@ function messageOf(issue: KernelIssue): string {
   return (offer && reasonToPrepare(offer)) ?? withoutKernelWords(issue.message);
 }
 
-function placeOf({ fileName, startLineNumber }: ErrorLocation, { path }: OpenModel): string {
+function placeOf({ fileName, startLineNumber }: Line, { path }: OpenModel): string {
   return fileName === path ? `line ${startLineNumber}` : `${fileName}, line ${startLineNumber}`;
 }
 

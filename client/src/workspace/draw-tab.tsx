@@ -78,6 +78,7 @@ function TextTab({ tab, workspace, scope }: TabProps<'file'>) {
       file={file}
       issues={issues.value}
       place={wanted?.path === path ? wanted : undefined}
+      onPlaceShown={() => (workspace.wantedLine.value = undefined)}
       isNew={workspace.newFile.value === path}
       onFocused={() => (workspace.newFile.value = undefined)}
       onEdit={() => workspace.dock.keep(tab)}
