@@ -12,6 +12,12 @@ test.each([
     'Couldn’t build',
     'Thickness is not defined.',
   ],
+  [
+    'machine_action',
+    { status: 'refused', code: 'MACHINE_BUSY', message: 'The machine prints.' },
+    'Couldn’t use a machine:',
+    'The machine prints.',
+  ],
   ['grep', { success: false, message: 'No such folder' }, 'Couldn’t search for', 'No such folder.'],
   ['shell', { status: 'completed', exitCode: 0, output: '' }, 'Ran', ''],
   ['shell', { status: 'completed', exitCode: 2, output: 'no such file' }, 'Ran … ended with 2', ''],

@@ -42,7 +42,7 @@ export function outcomeOf(
   if (isCut || (result.isError && status === 'stopped')) {
     return pending('cut', cutNote);
   }
-  if (result.isError || content.success === false) {
+  if (result.isError || content.success === false || status === 'refused') {
     return {
       state: 'failed',
       verb: 'failed',

@@ -27,6 +27,7 @@ export function Heading({ state }: { readonly state: ChatState }) {
     if (!isAgreed) return;
     await state.stop();
     state.show();
+    state.forgetWords(id);
     await chats.delete(id);
   };
   return (

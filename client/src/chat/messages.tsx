@@ -16,6 +16,7 @@ import { wordsOfEnd } from './failure-words.ts';
 import { laidOver } from './live-answer.ts';
 import { isWebAddress, Markdown } from './markdown.tsx';
 import { SavedTurn } from './saved-turn.tsx';
+import { shownBuilds } from './shown-builds.ts';
 import { Spoken } from './spoken.tsx';
 import { AgentSignIn } from './sign-in.tsx';
 import { ToolCall } from './tool-call.tsx';
@@ -26,11 +27,13 @@ const SHOWN_AT_ONCE = 80; // entries; who wants to see more asks for them
 interface MessagesProps {
   readonly chat: Chat;
   readonly workspace: Workspace;
+  /** Whether the agent works in files that the person doesn't see. */
+  readonly isElsewhere: boolean;
   readonly onResume: () => void;
 }
 
 /** What was said, with the newest in view as long as the person hasn't scrolled away from it. */
-export function Messages({ chat, workspace, onResume }: MessagesProps) {
+export function Messages({ chat, workspace, isElsewhere, onResume }: MessagesProps) {
   const place = useRef<HTMLDivElement>(null);
   const end = useMemo(() => new EndInView(), []);
   const shown = useSignal(SHOWN_AT_ONCE);
@@ -46,7 +49,7 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
     if (sentId !== undefined) end.show();
   }, [end, sentId]);
 
-  const { value: entries = [] } = chat.entries;
+  const { value: entries = none } = chat.entries;
   const { value: run } = chat.run;
   const last = entries.findLast(({ kind }) => kind !== 'saved');
   const beyondShown = Math.max(0, entries.length - shown.value);
@@ -54,6 +57,12 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
   const earlier = end.isKept ? beyondShown : Math.min(earlierBefore.current, beyondShown);
   earlierBefore.current = earlier;
   const isRunning = run.name === 'working' || run.name === 'stopping';
+  const { value: results } = chat.results;
+  const { name: branch } = workspace.history.status.value?.line ?? {};
+  const builds = useMemo(
+    () => (isElsewhere ? undefined : shownBuilds(entries, results, { isRunning, branch })),
+    [entries, results, isRunning, isElsewhere, branch],
+  );
   const doing = doingIn(chat);
   return (
     <>
@@ -88,6 +97,7 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
               chat={chat}
               workspace={workspace}
               isRunning={isRunning}
+              builds={builds}
               onResume={entry === last ? onResume : undefined}
             />
           ))}
@@ -116,16 +126,20 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
   );
 }
 
+const none: readonly Entry[] = [];
+
 interface MessageProps {
   readonly entry: Entry;
   readonly chat: Chat;
   readonly workspace: Workspace;
   readonly isRunning: boolean;
+  /** The calls that lead to the model that they have built. */
+  readonly builds?: ReadonlySet<string> | undefined;
   /** Only the last entry can be resumed. */
   readonly onResume: (() => void) | undefined;
 }
 
-function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) {
+function Message({ entry, chat, workspace, isRunning, builds, onResume }: MessageProps) {
   if (entry.kind === 'words') {
     return <Words message={entry.message} chat={chat} project={workspace.project} />;
   }
@@ -133,7 +147,8 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
     // The rest of it is still being written.
     if (chat.live.value?.messageId === entry.id) return null;
     const { content } = entry.message;
-    return <Answer blocks={content} chat={chat} workspace={workspace} isRunning={isRunning} />;
+    const around = { chat, workspace, isRunning, builds };
+    return <Answer blocks={content} {...around} />;
   }
   if (entry.kind === 'summary') return <Summary message={entry.message} />;
   if (entry.kind === 'saved') return <SavedTurn turn={entry} workspace={workspace} />;
@@ -167,11 +182,11 @@ function LiveAnswer({ chat, workspace }: Pick<MessageProps, 'chat' | 'workspace'
   return <Answer blocks={blocks} chat={chat} workspace={workspace} isRunning />;
 }
 
-interface AnswerProps extends Pick<MessageProps, 'chat' | 'workspace' | 'isRunning'> {
+interface AnswerProps extends Pick<MessageProps, 'chat' | 'workspace' | 'isRunning' | 'builds'> {
   readonly blocks: readonly AssistantBlock[];
 }
 
-function Answer({ blocks, chat, workspace, isRunning }: AnswerProps) {
+function Answer({ blocks, chat, workspace, isRunning, builds }: AnswerProps) {
   const { value: results } = chat.results;
   const { value: progress } = chat.progress;
   const openLink = useMemo(
@@ -202,6 +217,7 @@ function Answer({ blocks, chat, workspace, isRunning }: AnswerProps) {
                 progress={progress.get(block.id)}
                 decision={chat.decisions.value.get(block.id)}
                 isRunning={isRunning}
+                leadsToModel={builds?.has(block.id) === true}
                 chatId={chat.id}
                 workspace={workspace}
               />

@@ -1,4 +1,4 @@
-import { useSignal } from '@preact/signals';
+import { effect, useSignal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
 import { account } from '../account/state.ts';
 import type { PanelProps } from '../panels.ts';
@@ -14,22 +14,37 @@ import { Setup } from './setup.tsx';
 import { snapshotOf } from './snapshot.ts';
 import { ChatState } from './state.ts';
 import { Todos } from './todos.tsx';
+import { UnsentWords } from './unsent-words.ts';
 
 /** Runs go on without the panel, and what was typed is there when it opens again. */
 const states = new WeakMap<Workspace, ChatState>();
 
 function stateOf(workspace: Workspace): ChatState {
   return states.getOrInsertComputed(workspace, ({ project, scope }) => {
-    return new ChatState(new ProjectChats(project, scope), scope, () => snapshotOf(workspace));
+    const look = async () => {
+      const seen = await snapshotOf(workspace);
+      workspace.uncoverView(); // whoever asks for a change wants to see what comes of it
+      return seen;
+    };
+    const unsent = new UnsentWords(project.root);
+    return new ChatState(new ProjectChats(project, scope), scope, look, unsent);
   });
+}
+
+/** Has the tab of the chats tell when an agent waits for the person, also before they have looked there. */
+export function watchChats(workspace: Workspace): void {
+  const { open } = stateOf(workspace);
+  workspace.scope.own(
+    effect(() => {
+      const activities = Array.from(open.activities.value.values());
+      workspace.isAgentWaiting.value = activities.includes('waits');
+    }),
+  );
 }
 
 /** Shows a new chat about a branch, with words that the person can send. */
 export function beginChat(workspace: Workspace, branch: string, words: string): void {
-  const state = stateOf(workspace);
-  state.show();
-  state.draft.value = words;
-  void state.workOn(branch);
+  stateOf(workspace).beginOn(branch, words);
 }
 
 /** The chats of the project with the agent, who isn't started before somebody looks. */
@@ -56,6 +71,8 @@ function Chats({ workspace, scope }: PanelProps) {
   const state = stateOf(workspace);
   const { value: chat } = state.chat;
   const { value: agent } = state.agents.chosen;
+  const { value: branch } = state.branch;
+  const { line } = workspace.history.status.value ?? {};
   const { phase } = account.value; // who is signed in decides whether models can answer
   useEffect(() => void state.models.read(), [state, phase]);
   useEffect(() => {
@@ -75,6 +92,7 @@ function Chats({ workspace, scope }: PanelProps) {
           key={chat.id}
           chat={chat}
           workspace={workspace}
+          isElsewhere={branch !== undefined && branch !== line?.name}
           onResume={() => void state.resume()}
         />
       )}
@@ -94,6 +112,9 @@ function Chats({ workspace, scope }: PanelProps) {
       ) : (
         <Setup
           models={state.models}
+          agents={(state.agents.list.value ?? []).flatMap((one) =>
+            'refusal' in one ? [] : one.displayName,
+          )}
           onSaved={() => {
             state.agents.choose(undefined);
             document.querySelector<HTMLElement>('#chat .composer textarea')!.focus();

@@ -12,6 +12,7 @@ export interface ExportedFile {
 }
 
 interface SaveExportProps {
+  /** The saved files are called after it. */
   readonly modelPath: string;
   readonly files: readonly ExportedFile[];
   readonly project: Project;
@@ -34,10 +35,22 @@ export function SaveExport({ modelPath, files, project }: SaveExportProps) {
   };
   return (
     <button type="button" class="save" onClick={() => void save()}>
-      Save as …
+      Save as {formatOf(files)} …
     </button>
   );
 }
+
+/** Several exports of one model stand below each other. */
+function formatOf([file]: readonly ExportedFile[]): string {
+  const ending = file!.name.slice(file!.name.indexOf('.') + 1);
+  return formats[ending] ?? ending.toUpperCase();
+}
+
+const formats: Readonly<Record<string, string>> = {
+  gltf: 'glTF',
+  gcode: 'G-code',
+  'gcode.3mf': 'G-code (3MF)',
+};
 
 const exportsFolder = '.qiv/artifacts/';
 

@@ -1,4 +1,5 @@
 import { modelOfRecord } from '@zorlen/revisions/channel';
+import { useEffect } from 'preact/hooks';
 import { showNotice } from '../notice/state.ts';
 import { nameOfFile } from '../project/revision-words.ts';
 import { reasonOf } from '../reason-of.ts';
@@ -15,6 +16,11 @@ export function SavedTurn({ turn, workspace }: SavedTurnProps) {
   const { paths, revisionId, branch } = turn;
   const [path = ''] = paths;
   const { history } = workspace;
+  // The first model of a project may lie in a folder that nobody has opened.
+  const isHere = branch === undefined || branch === history.status.value?.line?.name;
+  useEffect(() => {
+    if (isHere) workspace.showFirstOf(paths).catch(() => undefined);
+  }, [workspace, paths, isHere]);
   const show = async () => {
     const isThere = await history.find(revisionId);
     if (isThere) workspace.openPanel('earlier');

@@ -5,11 +5,15 @@ import { ProviderForm } from './provider-form.tsx';
 
 interface SetupProps {
   readonly models: Models;
+  /** The names of the agents on this computer that can answer. */
+  readonly agents: readonly string[];
   readonly onSaved: () => void;
 }
 
+const names = new Intl.ListFormat('en', { type: 'disjunction' });
+
 /** Has the person choose who answers, before anybody can and whenever they want to. */
-export function Setup({ models, onSaved }: SetupProps) {
+export function Setup({ models, agents, onSaved }: SetupProps) {
   const { value: list } = models.list;
   if (!list) return null;
   const canAnswer = list.hasGateway && list.models.length > 0;
@@ -17,10 +21,18 @@ export function Setup({ models, onSaved }: SetupProps) {
   const close = () => {
     models.isSettingUp.value = false;
   };
+  const nobodyYet = agents.length > 0 ? 'Who shall answer?' : 'No model can answer yet';
+  const title = canAnswer ? 'Provider' : nobodyYet;
   return (
     <section class="setup">
-      <h3>{canAnswer ? 'Provider' : 'No model can answer yet'}</h3>
+      <h3>{title}</h3>
       {list.problem && <p class="problem">{list.problem}</p>}
+      {!canAnswer && agents.length > 0 && (
+        <p>
+          {names.format(agents)} can: choose {agents.length > 1 ? 'one' : 'it'} below the message.
+          {account.value.phase === 'unavailable' && ' Or choose a provider here:'}
+        </p>
+      )}
       {!canAnswer && <AccountHint path={list.path} />}
       <ProviderForm
         models={models}

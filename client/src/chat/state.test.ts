@@ -4,6 +4,7 @@ import { Scope } from '../scope.ts';
 import type { Chat } from './chat.ts';
 import type { ProjectChats } from './chats.ts';
 import { ChatState } from './state.ts';
+import { UnsentWords } from './unsent-words.ts';
 
 test('what is typed stays until it is sent, also when the chats of the project are known only then', () => {
   vi.stubGlobal('localStorage', { getItem: () => null }); // of the model that was chosen last
@@ -58,4 +59,79 @@ test('how far commands go is chosen for a chat that has begun, else for all new 
   state.show('first');
   await state.readMode();
   expect(state.mode.value).toBe('ask');
+});
+
+test('words that weren’t sent are there after a restart, in their chat and with their branch', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  vi.stubGlobal('crypto', { randomUUID: () => 'any' });
+  let answer = Promise.withResolvers<string | undefined>();
+  const placed = new Map<string, string | undefined>();
+  let count = 0;
+  const begin = () => {
+    const scope = new Scope();
+    onTestFinished(() => scope.close());
+    const all = signal<readonly { readonly id: string; readonly title: string }[] | undefined>();
+    const chats = {
+      all,
+      prepareAgent: async () => undefined,
+      open: (_scope: Scope, id = `new ${(count += 1)}`) =>
+        ({
+          id,
+          activity: signal(),
+          run: signal({ name: 'over' }),
+          isOutside: signal(false),
+          say: () => answer.promise,
+        }) as unknown as Chat,
+      askPermissions: async () => 'ask',
+      modeOfNewChats: async () => 'ask',
+      branchOf: async () => undefined,
+      workOn: async (id: string, branch: string | undefined) => void placed.set(id, branch),
+    };
+    const unsent = new UnsentWords('/project');
+    const state = new ChatState(chats as unknown as ProjectChats, scope, undefined, unsent);
+    Object.assign(state, { answerer: signal({}) });
+    const know = () => (all.value = ['latest', 'older'].map((id) => ({ id, title: id })));
+    return { state, know };
+  };
+
+  const first = begin();
+  first.know();
+  first.state.show('older');
+  first.state.draft.value = 'Make it thicker';
+  first.state.show('latest'); // only to read there
+
+  const second = begin();
+  second.state.draft.value = 'And round';
+  second.know();
+  expect(second.state.chat.value).toMatchObject({ id: 'older' });
+  expect(second.state.draft.value).toBe('Make it thicker\n\nAnd round');
+  const sending = second.state.send();
+  expect(new UnsentWords('/project').read()?.text).toBe('Make it thicker\n\nAnd round'); // nobody has it yet
+  answer.resolve(undefined);
+  await sending;
+  expect(new UnsentWords('/project').read()).toBeUndefined();
+
+  second.state.beginOn('lid', 'Decide');
+  const third = begin();
+  third.know();
+  expect(third.state.draft.value).toBe('Decide');
+  await vi.waitFor(() => expect(third.state.branch.value).toBe('lid'));
+  expect(placed.get(third.state.chat.value!.id)).toBe('lid');
+
+  answer = Promise.withResolvers();
+  const refused = third.state.send();
+  answer.resolve('The disk is full.');
+  await refused;
+  const fourth = begin();
+  fourth.know();
+  expect(fourth.state.draft.value).toBe('Decide');
+  fourth.state.draft.value = '';
+  const fifth = begin();
+  fifth.know();
+  expect(fifth.state.chat.value).toMatchObject({ id: 'latest' });
 });

@@ -4,10 +4,11 @@ import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
 import type { Answerer, Chat } from './chat.ts';
-import type { ProjectChats } from './chats.ts';
+import type { ChatInfo, ProjectChats } from './chats.ts';
 import { Models } from './models.ts';
 import { OpenChats } from './open-chats.ts';
 import { OutsideAgents } from './outside-agents.ts';
+import type { UnsentWords } from './unsent-words.ts';
 
 /** What the panel shows: one chat of the project, and what the person has yet to send. */
 export class ChatState {
@@ -45,6 +46,12 @@ export class ChatState {
   readonly #look: () => Promise<ProjectSnapshot>;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
+  readonly #unsent: UnsentWords | undefined;
+  /** What was sent, by the ids of its chats, until the agent has it. A full disk can keep it waiting. */
+  readonly #sending = new Map<string, readonly string[]>();
+  /** The choice of a branch, which has to be over before the agent begins. */
+  #placing: Promise<void> | undefined;
+  #wantedBranch: string | undefined;
   #isPrepared = false;
   #modeAnswer: Promise<string | undefined> | undefined;
 
@@ -53,15 +60,65 @@ export class ChatState {
     chats: ProjectChats,
     scope: Scope,
     look = async (): Promise<ProjectSnapshot> => ({}),
+    unsent?: UnsentWords,
   ) {
     this.chats = chats;
     this.#look = look;
+    this.#unsent = unsent;
     this.open = new OpenChats(chats, scope);
     const forget = chats.all.subscribe((all) => {
-      if (all && !this.chat.value) this.show(all[0]?.id);
+      if (all && !this.chat.value) this.#showFirst(all);
     });
     scope.own(forget);
+    scope.own(this.draft.subscribe(() => this.#keepUnsent()));
     scope.own(this.draft.subscribe((text) => text !== '' && this.#prepareAgent()));
+  }
+
+  /** The chat with the words that weren't sent before the window was closed, or else the latest one. */
+  #showFirst(all: readonly ChatInfo[]): void {
+    const unsent = this.#unsent?.read();
+    const isKnown = all.some(({ id }) => id === unsent?.chatId);
+    this.show(unsent && !isKnown ? undefined : (unsent?.chatId ?? all[0]?.id));
+    if (unsent) {
+      if (!isKnown && unsent.branch !== undefined) this.#place(unsent.branch);
+      this.#unsent!.forget(unsent.chatId); // a new chat has another id now
+      this.draft.value = joined(unsent.text, this.draft.value);
+    }
+    this.#keepUnsent();
+  }
+
+  /** Begins a chat about a branch, with words that the person can send. */
+  beginOn(branch: string, words: string): void {
+    this.show();
+    this.#place(branch);
+    this.draft.value = words;
+  }
+
+  #place(branch: string): void {
+    this.workOn(branch).catch((error: unknown) => {
+      this.#wantedBranch = branch; // it is tried again after the next start
+      this.#keepUnsent();
+      this.problem.value = `The agent would change these files, as it can’t work on ${branch}. ${reasonOf(error)}`;
+    });
+  }
+
+  /** The words of a chat that is deleted go with it. */
+  forgetWords(chatId: string): void {
+    this.#unsent?.forget(chatId);
+  }
+
+  /** What is typed before the chats are known belongs to the one that is shown then. */
+  #keepUnsent(chat = this.chat.value): void {
+    if (!chat || !this.#unsent) return;
+    const isShown = chat === this.chat.value;
+    const kept = this.#unsent.read();
+    if (!isShown && kept?.chatId !== chat.id) return; // the person has gone on elsewhere
+    const draft = isShown ? this.draft.value : this.#drafts.get(chat.id);
+    this.#unsent.keep({
+      chatId: chat.id,
+      text: joined(...(this.#sending.get(chat.id) ?? []), draft),
+      branch: isShown ? this.#wantedBranch : kept?.branch,
+    });
   }
 
   /** Shows a chat, or a new one if there is no id. */
@@ -72,6 +129,8 @@ export class ChatState {
       this.#drafts.set(before.id, this.draft.value);
       this.#files.set(before.id, this.files.value);
     }
+    this.#placing = undefined;
+    this.#wantedBranch = undefined;
     this.chat.value = this.open.show(id);
     // What was typed before the chats were known belongs to the first one that is shown.
     if (before) {
@@ -106,16 +165,20 @@ export class ChatState {
     const isEmpty = text === '' && files.length === 0;
     if (!chat || !answerer || isEmpty || this.isSending.value || this.mustWait.value) return;
     const isFirst = chat.run.value.name === 'none';
+    this.#sending.set(chat.id, [...(this.#sending.get(chat.id) ?? []), text]);
     this.draft.value = ''; // at once, so that the next words can be typed
     this.files.value = [];
     this.problem.value = undefined;
     this.isSending.value = chat.run.value.name !== 'working';
-    const problem = await this.#look()
+    const problem = await Promise.resolve(this.#placing)
+      .then(() => this.#look())
       .then((seen) => chat.say(text, answerer, files, seen))
       .catch(reasonOf);
     this.isSending.value = false;
+    this.#sending.set(chat.id, withoutFirst(this.#sending.get(chat.id)!, text));
     if (problem) this.#giveBack(chat, text, files, problem);
-    else if (isFirst) {
+    this.#keepUnsent(chat);
+    if (!problem && isFirst) {
       // Neither keeps the agent from working when it fails.
       await Promise.allSettled([
         this.chats.nameAfter(chat.id, text || files[0]!.name),
@@ -188,8 +251,17 @@ export class ChatState {
   async workOn(branch: string | undefined): Promise<void> {
     const { value: chat } = this.chat;
     if (!chat) return;
-    await this.chats.workOn(chat.id, branch);
-    if (this.chat.value === chat) this.branch.value = branch;
+    this.#wantedBranch = branch;
+    const placing = this.chats.workOn(chat.id, branch);
+    this.#placing = placing;
+    try {
+      await placing;
+      if (this.chat.value === chat) this.branch.value = branch;
+    } finally {
+      if (this.#placing === placing) this.#placing = undefined;
+      if (this.chat.value === chat) this.#wantedBranch = this.branch.value;
+      this.#keepUnsent();
+    }
   }
 
   async #readBranch(chatId: string): Promise<void> {
@@ -199,14 +271,21 @@ export class ChatState {
 
   /** Words and files that nobody got can be sent again. */
   #giveBack(chat: Chat, text: string, files: readonly GivenFile[], problem: string): void {
-    const withText = (draft = '') => [text, draft].filter(Boolean).join('\n\n');
     if (this.chat.value !== chat) {
-      this.#drafts.set(chat.id, withText(this.#drafts.get(chat.id)));
+      this.#drafts.set(chat.id, joined(text, this.#drafts.get(chat.id)));
       this.#files.set(chat.id, [...files, ...(this.#files.get(chat.id) ?? [])]);
       return;
     }
-    this.draft.value = withText(this.draft.value);
+    this.draft.value = joined(text, this.draft.value);
     this.files.value = [...files, ...this.files.value];
     this.problem.value = problem;
   }
+}
+
+function joined(...texts: readonly (string | undefined)[]): string {
+  return texts.filter(Boolean).join('\n\n');
+}
+
+function withoutFirst(texts: readonly string[], text: string): readonly string[] {
+  return texts.toSpliced(texts.indexOf(text), 1);
 }

@@ -1,4 +1,5 @@
 import {
+  countsOf,
   formatTestModelCounts,
   isUndecidedFailure,
   summarizeTestModelOutput,
@@ -11,6 +12,7 @@ export function TestResults({ output }: { readonly output: PlainRecord }) {
   const failed = rows.filter((row) => !isUndecidedFailure(row));
   const undecided = rows.filter(isUndecidedFailure);
   const passed = rowsIn(output.tests).filter(({ status }) => status === 'passed');
+  const more = countsOf(output).passed - passed.length; // long lists come cut off
   const omitted = Number(output.omittedFailures ?? 0);
   return (
     <div class="requirements">
@@ -18,6 +20,9 @@ export function TestResults({ output }: { readonly output: PlainRecord }) {
       <Rows title="Not decided" kind="undecided" rows={undecided} />
       {omitted > 0 && <p>{omitted} more are not shown.</p>}
       <Rows title="Met" kind="passed" rows={passed} />
+      {passed.length > 0 && more > 0 && (
+        <p>{more === 1 ? '1 more is met.' : `${more} more are met.`}</p>
+      )}
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { outcomeOf } from './call-outcome.ts';
 import { CallPictures, picturesIn } from './call-pictures.tsx';
 import { changedLines } from './changed-lines.ts';
 import { FileDiff } from './file-diff.tsx';
+import { pathWithValues, valuesOfExport } from './export-values.ts';
 import { exportIn, SaveExport } from './save-export.tsx';
 import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
@@ -21,13 +22,15 @@ export interface ToolCallProps {
   readonly decision: string | undefined;
   /** The run goes on, so that a call without a result has still to end. */
   readonly isRunning: boolean;
+  /** Whether it leads to the model that it has built. */
+  readonly leadsToModel: boolean;
   readonly chatId: string;
   readonly workspace: Workspace;
 }
 
 /** One line, which opens to tell what the call has changed, or what came out of it. */
 export function ToolCall(props: ToolCallProps) {
-  const { call, result, progress, decision, isRunning, chatId, workspace } = props;
+  const { call, result, progress, decision, isRunning, leadsToModel, chatId, workspace } = props;
   const isToggled = useSignal<boolean | undefined>(undefined);
   const words = wordsOfCall(call.name, call.arguments, call.title);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
@@ -38,6 +41,8 @@ export function ToolCall(props: ToolCallProps) {
     decision,
   });
   const files = state === 'done' && call.name === toolNames.exportModel ? exportIn(result) : [];
+  const values = files.length > 0 ? valuesOfExport(call.arguments) : [];
+  const built = leadsToModel ? words.object.replace(/^\.?\//, '') : undefined;
   const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;
   const answers = state === 'done' && call.name === toolNames.askQuestions ? answersIn(result) : [];
   const isJob = state === 'done' && call.name === toolNames.requestJob && isForPerson(result);
@@ -54,7 +59,7 @@ export function ToolCall(props: ToolCallProps) {
     >
       <summary title={words.object}>
         <span class="verb">{words[verb]}</span>
-        <span class="object">{words.object}</span>
+        <span class="object">{[words.object, ...values].join(', ')}</span>
         {answers.length > 0 && <span class="answers">{answers.join(', ')}</span>}
         {change?.lines && (
           <span class="lines">
@@ -65,7 +70,16 @@ export function ToolCall(props: ToolCallProps) {
         {tests && <TestOutcome output={tests} />}
         {note !== '' && <span class="outcome">{note}</span>}
         {files.length > 0 && (
-          <SaveExport modelPath={words.object} files={files} project={workspace.project} />
+          <SaveExport
+            modelPath={pathWithValues(words.object, values)}
+            files={files}
+            project={workspace.project}
+          />
+        )}
+        {built !== undefined && built !== workspace.model.value?.path && (
+          <button type="button" onClick={() => workspace.openFile(built)}>
+            Show
+          </button>
         )}
       </summary>
       {isOpen && (
