@@ -17,6 +17,7 @@ export function createRemoteBundler(
     port,
     protocolSchemas: remoteBundlerProtocol,
     livenessTimeout,
+    keepaliveGap: 0, // a model that computes for a little longer than that holds up the answers
   });
   const sent = new Map<string, RegisteredModule>();
 

@@ -36,13 +36,16 @@ export interface FileSystemBridge extends RemoteCalls {
 /** Milliseconds without a sign of life. A far side that is gone is noticed at once, by its port. */
 const livenessTimeout = 30_000;
 
+/** A model that computes for 32 s has stood still for only 2 s longer, and the answers wait behind it. */
+const keepaliveGap = 0;
+
 export function createFileSystemBridgeProxy({
   port,
 }: {
   readonly port: ChannelPort;
 }): FileSystemBridge {
   const protocolSchemas = fileSystemBridgeProtocol;
-  const client = createChannelClient({ port, protocolSchemas, livenessTimeout });
+  const client = createChannelClient({ port, protocolSchemas, livenessTimeout, keepaliveGap });
   return createTransferredFileSystemBridgeProxy({ client });
 }
 

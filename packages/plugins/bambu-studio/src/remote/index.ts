@@ -41,7 +41,12 @@ export type BambuStudioSlicer = (
 const livenessTimeout = 15_000;
 
 export function createRemoteSlicer(port: ChannelPort): BambuStudioSlicer {
-  const channel = createChannelClient({ port, protocolSchemas: protocol, livenessTimeout });
+  const channel = createChannelClient({
+    port,
+    protocolSchemas: protocol,
+    livenessTimeout,
+    keepaliveGap: 0, // a model that computes for a little longer than that holds up the answers
+  });
   return (choices, parts, signal) =>
     channel.call('slice', { choices, parts: [...parts] }, { signal });
 }
