@@ -1,6 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import type { MachineDirectoryEntry, MachineProviderDescriptor } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
+import { jobQuestion } from '../texts.ts';
 import { applyMachinePreferences, type SavedPreferences } from './preferences.ts';
 import { compactSettings, createJobPlanner } from './planner.ts';
 import { programNameOf, sliceFormatOf, sliceOptions } from './print.ts';
@@ -13,10 +14,14 @@ const machine = {
     model: 'X1C',
     capabilities: {
       axes: [],
-      processes: [{ type: 'fff', bed: { plates: [{ id: 'cool' }, { id: 'odd' }] } }],
+      processes: [
+        { type: 'fff', bed: { plates: [{ id: 'cool', label: 'Cool Plate' }, { id: 'odd' }] } },
+      ],
       components: [{ nozzles: [{ diameter: { value: 0.4 } }] }],
       jobs: {
         type: 'supported',
+        attestations: [],
+        safety: { attended: false },
         accepts: [{ mediaType: 'model/3mf', extensions: ['.gcode.3mf'] }],
         submission: {
           legacyProjection: {
@@ -183,13 +188,13 @@ test('each colour of a model is sliced with the preset of its own spool', async 
     },
   });
   const { signal } = new AbortController();
-  const planFor = (version: string) => {
+  const planFor = (version: string, plate?: string) => {
     const settingsConfiguration = { source: { id: 'x1c.own', version } };
     const provider = {
       manifest: { identity: { typeId: 'x1c' } },
       settingsConfiguration,
     } as MachineProviderDescriptor;
-    const input = { targetFile: 'a.js' } as never;
+    const input = { targetFile: 'a.js', plate } as never;
     return planner.plan({ toolCallId: 'c', machine: twoSpools, provider, input, signal });
   };
   const job = await planFor('1');
@@ -204,6 +209,10 @@ test('each colour of a model is sliced with the preset of its own spool', async 
     sources: { entry: 'a.js', files: { 'a.js': 'sha256:1' } },
   });
   expect(job.machinePreferences?.applied['filaments']).toEqual({ 1: 'My PETG' });
+
+  const { program, statedPlate } = await planFor('1', 'cool');
+  const question = jobQuestion(program, twoSpools, { simulated: false, statedPlate });
+  expect(question).toContain('On the Cool Plate, as stated; Printer does not report its plate.');
 });
 
 test('no option leads the nozzle off the plate', () => {
