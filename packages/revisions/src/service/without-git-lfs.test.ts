@@ -1,4 +1,11 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -67,4 +74,26 @@ test('what only Git LFS could send keeps nothing else back, and the window tells
     const unsent = { state: 'unsent', files: 1, path: 'huge.stl' };
     expect(revisions.status.largeFiles).toMatchObject(unsent);
   });
+});
+
+test('a file that outgrows what hosts take leaves the history, and comes back from a branch and an undo', async () => {
+  const { computer } = await openShared();
+  const { folder, git, revisions } = computer;
+  await computer.goTo('side', 'createBranch');
+  const scan = join(folder, 'scan.stl');
+  for (const megabytes of [60, 41]) {
+    appendFileSync(scan, Buffer.alloc(megabytes * 1_000_000, 'solid ')); // as a slow copy
+    await revisions.save();
+  }
+  const whole = readFileSync(scan);
+  const sizes = git('log', '--format=', '--raw', '--no-abbrev', '--', 'scan.stl')
+    .split('\n')
+    .map((line) => Number(git('cat-file', '-s', line.split(' ')[3]!)));
+  expect(sizes).toEqual([134, 60_000_000]);
+  await computer.goTo('side');
+  expect(existsSync(scan)).toBe(false);
+  await computer.goTo('main');
+  expect(readFileSync(scan).equals(whole)).toBe(true);
+  await computer.goBack(undefined);
+  expect(statSync(scan).size).toBe(60_000_000);
 });
