@@ -31,7 +31,12 @@ export async function exportModel(
     const { target, options: settled } = format;
     const options = { ...chosenOptions(format), ...settled };
     const result = await model.export({ target, options });
-    if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
+    if (!result.success) {
+      const reasons = result.issues.map(({ message }) => message);
+      // What isn't seen may be why a model doesn't fit the printer.
+      if (target.startsWith('gcode')) reasons.push(tellHidden('It', hiddenParts));
+      throw new Error(reasons.join(' ').trim());
+    }
     const before = shapeOf(model);
     status.say(`Choose where the ${fileOf(format)} goes …`);
     const saved = await saveExport(model.path, result.files, { sources: sourcesOf(model) });
