@@ -1,6 +1,7 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
-import { combinePartByPart } from './drawing-booleans.ts';
+import { combineByFaces } from './drawings/booleans.ts';
+import { offsetWholeOutlines } from './drawings/offsets.ts';
 import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
 import { measureOnlyNearby } from './elements-nearby.ts';
@@ -43,7 +44,8 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
-  combinePartByPart(library);
+  combineByFaces(library);
+  offsetWholeOutlines(library);
   refuseEmptyLines(library);
   meshEdgesAnew(library);
   const changed = {

@@ -1,0 +1,39 @@
+import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
+import type { Drawing, Shape3D } from 'replicad';
+import { expect, test } from 'vitest';
+import { loadReplicadLibrary } from '../load-library.ts';
+
+const { drawCircle, drawRectangle, drawRoundedRectangle, drawText, measureVolume } =
+  await loadReplicadLibrary(
+    await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
+  );
+const areaOf = (drawing: Drawing) =>
+  measureVolume((drawing.sketchOnPlane() as { extrude(height: number): Shape3D }).extrude(1));
+
+test('an offset keeps all plates and holes', () => {
+  const plates = drawRectangle(80, 50).fuse(drawRectangle(80, 30).translate(0, 45));
+  const sheet = plates.cut(drawCircle(5).translate(-20, 0)).cut(drawCircle(5).translate(20, 0));
+  const larger = sheet.offset(0.1);
+  expect(larger.toSVGPaths().flat()).toHaveLength(4);
+  expect(larger.boundingBox.width).toBeCloseTo(80.2);
+});
+
+// These areas are GEOS's.
+test.for([
+  ['S', 1.5, 76.82],
+  ['s', 1, 41.64],
+  ['3', 1.5, 79.48],
+  ['N', 1, 67.17],
+  ['Z', 0.2, 24.91],
+] as const)('letters keep their borders: %s at %d mm', ([letter, distance, area]) => {
+  const border = drawText(letter, { fontSize: 12 }).offset(distance);
+  expect(Math.abs(areaOf(border) - area)).toBeLessThan(0.02);
+});
+
+test('an offset goes outwards whichever way an outline was drawn', () => {
+  const lens = drawRoundedRectangle(30, 20, 5).intersect(drawCircle(10).translate(5, -8));
+  const [before, after] = [areaOf(lens), areaOf(lens.offset(0.5))];
+  const back = areaOf(lens.offset(0.5).offset(-0.5));
+  expect(after).toBeGreaterThan(before);
+  expect(back).toBeCloseTo(before, 1);
+});

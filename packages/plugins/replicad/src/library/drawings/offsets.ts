@@ -1,0 +1,89 @@
+import type { Blueprint, Drawing, Shape2D } from 'replicad';
+import { outlinesOf } from '../drawing-state.ts';
+import type { ReplicadLibrary } from '../replicad-library.ts';
+import { areasOf, toShape } from './areas.ts';
+import { fillOutlines } from './filling.ts';
+import type { Area } from './outlines.ts';
+import { drawBeside } from './parallel-lines.ts';
+import { measureOutline } from './plane-faces.ts';
+
+type Options = Parameters<Drawing['offset']>;
+
+/** By how much two areas of one outline may differ, in mm²: curves are only approached. */
+const TOLERANCE = 1e-2;
+
+/**
+ * Lets offsets keep all that was drawn. The library itself loses letters that come close to themselves, and takes some
+ * outlines for others that run the other way round.
+ */
+export function offsetWholeOutlines(library: ReplicadLibrary): void {
+  const { Blueprint, Blueprints, CompoundBlueprint, Drawing } = library;
+  const { offset: offsetByLibrary } = Drawing.prototype;
+
+  Object.defineProperty(Blueprint.prototype, 'orientation', {
+    configurable: true,
+    get(this: Blueprint) {
+      return measureOutline(library, this).area < 0 ? 'clockwise' : 'counterClockwise';
+    },
+  });
+  Object.assign(Drawing.prototype, {
+    offset(this: Drawing, ...options: Options) {
+      return offset(outlinesOf(this), options);
+    },
+  });
+
+  function offset(shape: Shape2D, options: Options): Drawing {
+    if (shape instanceof Blueprints) {
+      return shape.blueprints
+        .map((part) => offset(part, options))
+        .reduce((all, part) => all.fuse(part), new Drawing());
+    }
+    if (shape instanceof CompoundBlueprint) {
+      return shape.blueprints
+        .map((outline) => offset(outline, options))
+        .reduce((rest, hole) => rest.cut(hole));
+    }
+    if (!shape?.isClosed()) return offsetByLibrary.apply(new Drawing(shape), options);
+    const areas = offsetOutline(library, shape, options);
+    return drawByLibrary(shape, options, sizeOf(areas)) ?? new Drawing(toShape(library, areas));
+  }
+
+  /** Where the library is right, its own outline has the edges that models know. */
+  function drawByLibrary(shape: Blueprint, options: Options, size: number): Drawing | undefined {
+    try {
+      const drawn = offsetByLibrary.apply(new Drawing(shape), options);
+      const difference = size - sizeOf(areasOf(library, outlinesOf(drawn)));
+      return Math.abs(difference) < TOLERANCE ? drawn : undefined;
+    } catch {
+      return undefined; // it takes some curves for too short, and leaves gaps
+    }
+  }
+
+  function sizeOf(areas: readonly Area[]): number {
+    const sizes = areas.flatMap((area) =>
+      area.map((outline, index) => {
+        const size = Math.abs(measureOutline(library, outline).area);
+        return index > 0 ? -size : size;
+      }),
+    );
+    return sizes.reduce((sum, size) => sum + size, 0);
+  }
+}
+
+/** Where a line at this distance crosses itself, only what it goes around as the outline does is left. */
+function offsetOutline(
+  library: ReplicadLibrary,
+  outline: Blueprint,
+  [distance, options]: Options,
+): readonly Area[] {
+  const turn = Math.sign(measureOutline(library, outline).area);
+  const line = drawBeside(library, outline, distance * turn, options?.lineJoinType);
+  if (!line) return [];
+  const areas = fillOutlines(library, [line], (winding) => winding * turn > 0);
+  // What is as small as the distance may have been turned inside out.
+  return areas.filter(([{ curves }]) => {
+    const [place] = curves;
+    const middle = place!.value((place!.firstParameter + place!.lastParameter) / 2);
+    return outline.curves.every((curve) => curve.distanceFrom(middle) > Math.abs(distance) - 1e-3);
+  });
+}

@@ -1,0 +1,150 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
+import type { ReplicadLibrary } from '../replicad-library.ts';
+import { turnsBack } from './cusps.ts';
+
+type JoinType = NonNullable<Parameters<Drawing['offset']>[1]>['lineJoinType'];
+
+/** How near two points are one, in mm. */
+const NEARNESS = 1e-7;
+
+/**
+ * Draws a line beside an outline, at a distance to the right of its pen. It goes on past inner corners, and through the
+ * corner itself to the next side, so that it goes around the overlap in the other direction.
+ */
+export function drawBeside(
+  library: ReplicadLibrary,
+  { curves }: Blueprint,
+  distance: number,
+  joinType: JoinType = 'round',
+): Blueprint | undefined {
+  const besidePoint = (curve: Curve2D, part: number): Point2D => {
+    const [x, y] = directionAt(curve, part);
+    return plus(curve.value(parameterAt(curve, part)), [distance * y, -distance * x]);
+  };
+
+  /** Leaves out lines without a length, and goes on along curves that it is given. */
+  class Pen extends library.BlueprintSketcher {
+    goTo(end: Point2D): void {
+      if (lengthOf(minus(end, this.pointer)) > NEARNESS) this.lineTo(end);
+    }
+
+    follow(curve: Curve2D): void {
+      this.saveCurve(curve);
+      this.pointer = curve.lastPoint;
+    }
+
+    get isUsed(): boolean {
+      return this.pendingCurves.length > 0;
+    }
+  }
+
+  function drawSide(pen: Pen, curve: Curve2D): void {
+    const end = besidePoint(curve, 1);
+    if (curve.geomType === 'LINE') {
+      pen.goTo(end);
+    } else if (curve.geomType === 'CIRCLE') {
+      const center = centerOf(curve);
+      const middle = besidePoint(curve, 0.5);
+      const outwards = minus(curve.value(parameterAt(curve, 0.5)), center);
+      if (dot(minus(middle, center), outwards) > NEARNESS * lengthOf(outwards)) {
+        pen.threePointsArcTo(end, middle);
+      } else {
+        pen.goTo(center); // the arc is narrower than the distance, so it is like a corner
+        pen.goTo(end);
+      }
+    } else {
+      const parts = splitAtFolds(curve, besidePoint);
+      for (const part of parts) pen.follow(moveCurve(library, part, distance));
+    }
+  }
+
+  function drawCorner(pen: Pen, curve: Curve2D, next: Curve2D, end: Point2D): void {
+    const start = pen.penPosition;
+    if (lengthOf(minus(end, start)) <= NEARNESS) return;
+    const corner = next.firstPoint;
+    const [before, after] = [directionAt(curve, 1), directionAt(next, 0)];
+    const bend = cross(before, after);
+    const isSharp = turnsBack(curve, next);
+    const ahead = minus(next.value(parameterAt(next, 0.01)), curve.value(parameterAt(curve, 0.99)));
+    const turnsLeft = (isSharp ? cross(before, ahead) : bend) > 0;
+    if (turnsLeft !== distance > 0) {
+      pen.goTo(corner);
+    } else if (joinType === 'round') {
+      const [x, y] = isSharp ? before : directionOf(minus(plus(start, end), plus(corner, corner)));
+      const reach = Math.abs(distance);
+      pen.threePointsArcTo(end, plus(corner, [reach * x, reach * y]));
+    } else if (joinType === 'miter' && !isSharp) {
+      const reach = cross(minus(end, start), after) / bend;
+      pen.goTo(plus(start, [before[0] * reach, before[1] * reach]));
+    }
+    pen.goTo(end);
+  }
+
+  const start = besidePoint(curves[0]!, 0);
+  const pen = new Pen(start);
+  for (const [index, curve] of curves.entries()) {
+    drawSide(pen, curve);
+    const next = curves[index + 1];
+    drawCorner(pen, curve, next ?? curves[0]!, next ? besidePoint(next, 0) : start);
+  }
+  return pen.isUsed ? pen.done() : undefined;
+}
+
+function centerOf(circle: Curve2D): Point2D {
+  using adaptor = circle.adaptor();
+  using shape = adaptor.Circle();
+  using place = shape.Location();
+  return [place.X(), place.Y()];
+}
+
+/** A bend that is narrower than the distance folds the line. Its parts are told apart, so that they can cross. */
+function splitAtFolds(
+  curve: Curve2D,
+  besidePoint: (curve: Curve2D, part: number) => Point2D,
+): readonly Curve2D[] {
+  const steps = 16;
+  const points = Array.from({ length: steps + 1 }, (_, step) => besidePoint(curve, step / steps));
+  const runsOn = points.slice(1).map((point, step) => {
+    const direction = directionAt(curve, (step + 0.5) / steps);
+    return dot(minus(point, points[step]!), direction) > 0;
+  });
+  const folds = runsOn.flatMap((isOn, step) =>
+    step > 0 && isOn !== runsOn[step - 1] ? [parameterAt(curve, step / steps)] : [],
+  );
+  return folds.length > 0 ? curve.splitAt(folds) : [curve];
+}
+
+function moveCurve(library: ReplicadLibrary, curve: Curve2D, distance: number): Curve2D {
+  const oc = library.getOC() as OpenCascadeInstance;
+  using moved = new oc.Geom2d_OffsetCurve(curve.wrapped, distance, true);
+  using adaptor = new oc.Geom2dAdaptor_Curve(moved);
+  using approximation = new oc.Geom2dConvert_ApproxCurve(
+    adaptor.ShallowCopy(),
+    1e-4,
+    oc.GeomAbs_Shape.GeomAbs_C0,
+    200,
+    3,
+  );
+  return new library.Curve2D(approximation.Curve());
+}
+
+const parameterAt = ({ firstParameter, lastParameter }: Curve2D, part: number) =>
+  firstParameter + part * (lastParameter - firstParameter);
+
+/** Curves of letters may have no direction of their own at an end. */
+function directionAt(curve: Curve2D, part: number): Point2D {
+  const tangent = curve.tangentAt(part);
+  if (lengthOf(tangent) > 1e-9) return directionOf(tangent);
+  const [before, after] = part > 0.5 ? [part - 1e-3, part] : [part, part + 1e-3];
+  return directionOf(
+    minus(curve.value(parameterAt(curve, after)), curve.value(parameterAt(curve, before))),
+  );
+}
+
+const plus = ([x, y]: Point2D, [otherX, otherY]: Point2D): Point2D => [x + otherX, y + otherY];
+const minus = ([x, y]: Point2D, [otherX, otherY]: Point2D): Point2D => [x - otherX, y - otherY];
+const dot = ([x, y]: Point2D, [otherX, otherY]: Point2D) => x * otherX + y * otherY;
+const cross = ([x, y]: Point2D, [otherX, otherY]: Point2D) => x * otherY - y * otherX;
+const directionOf = ([x, y]: Point2D): Point2D => [x / Math.hypot(x, y), y / Math.hypot(x, y)];
+const lengthOf = ([x, y]: Point2D) => Math.hypot(x, y);
