@@ -54,7 +54,7 @@ test('a person returns to an earlier point, works on a branch, merges it and dec
   await app.press('#branches', 'side');
   await app.press('.offers', 'Merge into main');
   await app.press('#branches .waiting', 'Decide');
-  await app.press('#decisions', 'Keep the file of side');
+  await app.press('#decisions', 'Keep the lines of side');
   await app.press('#decisions', 'Save these decisions');
   await expect.poll(read).toBe('of side');
   await app.until(`document.querySelector('#branches .waiting') === null`);

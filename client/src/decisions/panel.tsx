@@ -38,7 +38,8 @@ export function Panel({ workspace, scope }: PanelProps) {
     const { ours: here, theirs: there } = sides?.files.find((file) => file.path === path) ?? {};
     if (modelOfRecord(path) === undefined || here === undefined || there === undefined) return;
     const form = path === shown?.path ? viewers[0].model.value?.parameters.form.value : undefined;
-    return valuesInWords([there, here], form ?? []);
+    const { keys } = paths.find((one) => one.path === path) ?? {};
+    return valuesInWords([there, here], form ?? [], keys?.length ? keys : undefined);
   };
   const titleOf = (path: string): string => {
     const values = valuesOf(path);
@@ -51,7 +52,7 @@ export function Panel({ workspace, scope }: PanelProps) {
       <header>
         <p>
           {computers
-            ? `Two computers changed the same files${hasBranches ? ` of ${ours}` : ''}, each in its way.`
+            ? `Two ${computers.some(({ person }) => person) ? 'people' : 'computers'} changed the same files${hasBranches ? ` of ${ours}` : ''}, each in its way.`
             : ours === theirs
               ? `You edited files that changed${hasBranches ? ` in ${ours}` : ''} meanwhile.`
               : `${ours} and ${theirs} changed the same files, each in its way.`}{' '}

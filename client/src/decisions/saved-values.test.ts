@@ -17,7 +17,7 @@ const recordOf = (values: object, sourceUnits?: Record<string, string>) =>
     groups: { default: { values, ...(sourceUnits && { units: sourceUnits, sourceUnits }) } },
   });
 
-test.each([
+test.each<[one: string, other: string, words: string | undefined, keys?: string[]]>([
   [recordOf({ height: 90, width: 5 }), recordOf({ height: 75, width: 5 }), 'height 90 or 75 mm'],
   [recordOf({ height: 90 }), recordOf({}), 'height 90 mm or as in the model'],
   [
@@ -30,7 +30,18 @@ test.each([
     recordOf({ foot: { count: 4 }, round: false }),
     'foot count 3 or 4, round on or off',
   ],
+  [
+    recordOf({ height: 90, pin: 8 }),
+    recordOf({ height: 75, pin: 9 }),
+    'height 90 or 75 mm',
+    ['/groups/default/values/height'],
+  ],
+  [
+    recordOf({ height: 9 }),
+    recordOf({ height: 9 }, { '/height': '[in_i]' }),
+    'height 9 mm or 9 in',
+  ],
   ['<<<<<<< main', recordOf({}), undefined],
-])('tells what two computers have set: %s, %s', (one, other, words) => {
-  expect(valuesInWords([one, other], form)).toBe(words);
+])('tells what two computers have set: %s, %s', (one, other, words, keys) => {
+  expect(valuesInWords([one, other], form, keys)).toBe(words);
 });

@@ -32,6 +32,8 @@ export function TwoTexts(props: TwoTextsProps) {
   const file = sides?.files.find((one) => one.path === path);
   const { ours, theirs, draft = ours, chooseOne = true, lacking } = file ?? {};
   const only = lacking && (theirs ?? ours);
+  const isMerged = chooseOne ? keys.length > 0 : file?.draft !== undefined;
+  const what = !isMerged ? 'file' : chooseOne ? 'values' : 'lines';
   useEffect(() => {
     if (isUnread) return undefined;
     const common = [theme, lineNumbers(), EditorView.lineWrapping];
@@ -66,7 +68,7 @@ export function TwoTexts(props: TwoTextsProps) {
   return (
     <section class="two-texts" aria-label={`Both versions of ${title}`}>
       <div class="choices">
-        {file && <SideButtons lacking={lacking} words={words} onChoose={onChoose} />}
+        {file && <SideButtons lacking={lacking} words={words} what={what} onChoose={onChoose} />}
         {areTexts && !chooseOne && (
           <button
             type="button"
@@ -76,6 +78,11 @@ export function TwoTexts(props: TwoTextsProps) {
           </button>
         )}
       </div>
+      {isMerged && (
+        <p class="hint">
+          What only one of them changed stays. The whole file of either is in the history.
+        </p>
+      )}
       {!isUnread && keys.length > 0 && <p>Both changed {keys.join(', ')}.</p>}
       {areTexts && (
         <div class="texts">

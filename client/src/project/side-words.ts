@@ -8,9 +8,11 @@ interface WordsOfSide {
   readonly title: string;
   /** Follows on what is done with a file: "as in Wider-foot". */
   readonly as: string;
-  /** The button that takes its version. */
-  readonly keep: string;
+  /** The button that takes its version, or only its part where both have changed the same. */
+  readonly keep: (what: KeptPart) => string;
 }
+
+export type KeptPart = 'file' | 'lines' | 'values';
 
 export function wordsOfSides({
   labels: [ours = '', theirs = ''] = [],
@@ -19,24 +21,28 @@ export function wordsOfSides({
   if (here && there) return { ours: ofComputer(here), theirs: ofComputer(there) };
   if (ours !== theirs) return { ours: ofBranch(ours), theirs: ofBranch(theirs) };
   return {
-    ours: { title: 'Yours', as: 'as you wrote it', keep: 'Keep what you wrote' },
-    theirs: { title: 'Saved', as: 'as it is saved', keep: 'Keep what is saved' },
+    ours: { title: 'Yours', as: 'as you wrote it', keep: (what) => `Keep your ${what}` },
+    theirs: { title: 'Saved', as: 'as it is saved', keep: (what) => `Keep the saved ${what}` },
   };
 }
 
 function ofBranch(name: string): WordsOfSide {
-  return { title: name, as: `as in ${name}`, keep: `Keep the file of ${name}` };
+  return { title: name, as: `as in ${name}`, keep: (what) => `Keep the ${what} of ${name}` };
 }
 
-function ofComputer({ computer, isHere, savedAt }: SavedSide): WordsOfSide {
+function ofComputer({ person, computer, isHere, savedAt }: SavedSide): WordsOfSide {
   const isToday = new Date(savedAt).toDateString() === new Date().toDateString();
   const time = (isToday ? times : dates).format(savedAt);
+  if (person !== undefined) {
+    const title = `${person}, ${time}`;
+    return { title, as: `like ${title}`, keep: (what) => `Keep the ${what} of ${title}` };
+  }
   const title = isHere ? 'This computer' : (computer ?? 'Another device');
   const name = isHere ? 'this computer' : (computer ?? 'another device');
   return {
     title: `${title}, ${time}`,
     as: `as on ${name}, ${time}`,
-    keep: `Keep the file of ${name}, ${time}`,
+    keep: (what) => `Keep the ${what} of ${name}, ${time}`,
   };
 }
 

@@ -153,7 +153,9 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       const held: string[] = [];
       const changed: string[] = [];
       const failed: { readonly branch: string; readonly reason: string }[] = [];
-      const undecided = new Set((await conflicts.listConflicts()).map(({ into }) => into));
+      // A conflict of other computers is between their changes, and keeps nobody else from going on.
+      const own = (await conflicts.listConflicts()).filter(({ foreign }) => !foreign);
+      const undecided = new Set(own.map(({ into }) => into));
       for (const branch of branches) {
         const theirs = await port.readRef(`refs/remotes/${remote}/${branch}`);
         if (theirs === undefined) continue;

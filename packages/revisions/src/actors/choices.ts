@@ -1,14 +1,13 @@
 // What a person decides about a conflict, file by file, until all of it makes one revision.
 
-import { sameBytes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
 import { checkoutIdOfBranch } from '../git/checkouts.ts';
-import { changesBetween } from '../merge/compare.ts';
+import { changesBetween, isSameItem } from '../merge/compare.ts';
 import { renderConflictMarkers } from '../merge/markers.ts';
 import type { ConflictTerms } from '../merge/terms.ts';
-import type { MergeConflict } from '../merge/trees.ts';
+import { mergeRevisionTrees, type MergeConflict, type MergeOptions } from '../merge/trees.ts';
 import type { ConflictSide, ResolutionEffects } from '../workflows/effects.ts';
 import { bringBranch, headHereOrInBackup } from './backup-branches.ts';
 import { decidingBranches, hasMarkers } from './conflict-markers.ts';
@@ -21,8 +20,8 @@ import type { TreeWrites } from './tree-writes.ts';
 interface Choice {
   readonly side: ConflictSide;
   readonly content?: Uint8Array | undefined;
-  /** What both sides had when the person wrote their own text. */
-  readonly madeFrom?: readonly (Uint8Array | undefined)[] | undefined;
+  /** What both sides had when the person chose. */
+  readonly seen: Readonly<Record<'ours' | 'theirs', TreeItem | undefined>>;
 }
 
 export interface ResolutionEffectsOptions {
@@ -42,12 +41,13 @@ export interface ResolutionEffectsOptions {
   readonly treeWrites: TreeWrites;
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
+  readonly mergeOptions: MergeOptions;
   /** What this computer is called. */
   readonly computer: string;
 }
 
 export function createResolutionEffects(options: ResolutionEffectsOptions): ResolutionEffects {
-  const { port, conflicts, treeWrites, operations, identity } = options;
+  const { port, conflicts, treeWrites, operations, identity, mergeOptions } = options;
   const decided = new Map<string, Map<string, Choice>>();
 
   const conflictAt = (terms: ConflictTerms, path: string): MergeConflict => {
@@ -103,7 +103,7 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       choices.set(path, {
         side,
         ...(content !== undefined && { content: Buffer.from(content) }),
-        ...(side === 'editor' && { madeFrom: textsAt(terms, path) }),
+        seen: { ours: terms.ours.item(path), theirs: terms.theirs.item(path) },
       });
     },
 
@@ -138,12 +138,12 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       if ((await port.readRef(branch)) !== undefined) return prepared;
       const head = await headHereOrInBackup(port, into);
       const before = head === undefined ? undefined : await port.readTree(head, stored);
-      if (!before) throw refused(`${into} has no revision yet.`);
-      const both = bothSidesOf(terms);
-      const current = terms.recorded[head === terms.revisions.theirs ? 'theirs' : 'ours'];
+      if (head === undefined || !before) throw refused(`${into} has no revision yet.`);
+      const both = bothSidesOf(terms, mergeOptions);
+      const current = filesAt(head, terms, into);
       const { commitId } = await port.writeRevision({
         tree: before.with(changesBetween(current, both)),
-        parents: [head!, revisionId], // so that the conflict is decided once this is merged
+        parents: [head, revisionId], // so that the conflict is decided once this is merged
         provenance: await provenanceOf(identity, { trigger: 'merge', leaseIds: [] }),
         summary: { generated: `Both sides of ${prepared.paths.join(', ')}` },
       });
@@ -158,13 +158,10 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       const terms = await conflicts.conflictTermsOf(revisionId);
       const { into } = entry;
       const head = await bringBranch(port, operations, into);
-      const { ours, theirs } = terms.revisions;
-      if (head === undefined || (head !== ours && head !== theirs)) {
-        throw refused(`${into} has neither side of this conflict any more.`);
-      }
+      if (head === undefined) throw refused(`${into} has no revision yet.`);
+      const current = filesAt(head, terms, into);
       const choices = decided.get(revisionId) ?? new Map<string, Choice>();
-      const settled = settle(terms, choices);
-      const current = terms.recorded[head === ours ? 'ours' : 'theirs'];
+      const settled = settle(terms, choices, mergeOptions);
       const changes = changesBetween(current, settled);
       const provenance = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
       await treeWrites.advance({
@@ -194,12 +191,27 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
 
 const stored = { largeObjects: 'local' } as const;
 
+/** The files of the side that the branch has. On any other revision, the decision would take out what nobody saw. */
+function filesAt(
+  head: string,
+  { revisions, recorded }: ConflictTerms,
+  into: string,
+): ImmutableRevisionTree {
+  if (head === revisions.ours) return recorded.ours;
+  if (head === revisions.theirs) return recorded.theirs;
+  throw refused(`${into} has neither side of this conflict any more.`);
+}
+
 /** Enough of a revision's id to tell conflicts apart. */
 const ID_DIGITS = 8;
 
-/** Texts with markers around what is undecided. All other files are ours, or theirs where we have deleted them. */
-function bothSidesOf(terms: ConflictTerms): ImmutableRevisionTree {
+/**
+ * Texts with markers around what is undecided. Our values count where both have changed them. All other files are ours, or
+ * theirs where we have deleted them.
+ */
+function bothSidesOf(terms: ConflictTerms, options: MergeOptions): ImmutableRevisionTree {
   const { base, ours, theirs, labels } = terms;
+  const joined = joinedFor('ours', terms, options);
   const files = new Map<string, TreeItem | undefined>();
   for (const { path, type } of terms.conflicts) {
     const sides = { base: base.get(path), ours: ours.get(path), theirs: theirs.get(path) };
@@ -209,7 +221,7 @@ function bothSidesOf(terms: ConflictTerms): ImmutableRevisionTree {
     else {
       const kept = itemsAt(ours, path);
       for (const [below, item] of kept.length > 0 ? kept : itemsAt(theirs, path)) {
-        files.set(below, item);
+        files.set(below, joined.item(below) ?? item);
       }
     }
   }
@@ -227,29 +239,51 @@ function textsAt({ ours, theirs }: ConflictTerms, path: string) {
 }
 
 /** The files of both sides with every conflict decided. */
-function settle(terms: ConflictTerms, choices: ReadonlyMap<string, Choice>): ImmutableRevisionTree {
+function settle(
+  terms: ConflictTerms,
+  choices: ReadonlyMap<string, Choice>,
+  options: MergeOptions,
+): ImmutableRevisionTree {
   const files = new Map<string, TreeItem | undefined>();
+  const joined = {
+    ours: joinedFor('ours', terms, options),
+    theirs: joinedFor('theirs', terms, options),
+  };
   for (const { path } of terms.conflicts) {
     const choice = choices.get(path);
     if (!choice) throw refused(`${path} is not decided yet.`);
-    if (choice.side === 'editor') {
-      const { content, madeFrom = [] } = choice;
-      const isCurrent = textsAt(terms, path).every((text, at) => isSame(text, madeFrom[at]));
-      if (!isCurrent) throw refused(`${path} has changed since you edited it. Decide it again.`);
+    assertSeen(terms, path, choice);
+    const { side, content } = choice;
+    if (side === 'editor') {
       const mode = terms.ours.mode(path) ?? terms.theirs.mode(path) ?? '100644';
       files.set(path, { content: content!, mode });
       continue;
     }
     // What is a file on one side may be a folder on the other.
     for (const tree of [terms.ours, terms.theirs]) {
-      for (const [below] of itemsAt(tree, path)) files.set(below, terms[choice.side].item(below));
+      for (const [below] of itemsAt(tree, path)) {
+        files.set(below, joined[side].item(below) ?? terms[side].item(below));
+      }
     }
   }
   return terms.merged.with(files);
 }
 
-function isSame(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
-  return one && other ? sameBytes(one, other) : one === other;
+/** Fails where the person would give up what came after they had chosen. */
+function assertSeen(terms: ConflictTerms, path: string, { side, seen }: Choice): void {
+  const isAsSeen = (one: 'ours' | 'theirs') => isSameItem(terms[one].item(path), seen[one]);
+  if ((side === 'ours' || isAsSeen('ours')) && (side === 'theirs' || isAsSeen('theirs'))) return;
+  throw refused(`${path} has changed since you decided about it. Decide it again.`);
+}
+
+/** The changes of both, and those of the side alone where they meet. Files that can only be taken whole are left out. */
+function joinedFor(
+  side: 'ours' | 'theirs',
+  { base, ours, theirs }: ConflictTerms,
+  options: MergeOptions,
+): ImmutableRevisionTree {
+  const merge = mergeRevisionTrees(base, ours, theirs, { ...options, prefer: side });
+  return merge.status === 'merged' ? merge.tree : merge.merged;
 }
 
 function refused(message: string): RevisionPortError {

@@ -63,13 +63,20 @@ export function createConflicts(options: ConflictsOptions) {
       if (!line) continue;
       const decided = await decidedHeads(line.into);
       if (decided.length === 0) continue; // nobody can decide about a branch that is nowhere any more
+      const foreign = !devices.has(line.device);
+      const head = foreign ? await headHereOrInBackup(port, line.into) : undefined;
+      let waiting: ConflictEntry[] = [];
       for (let id: string | undefined = tip; id !== undefined;) {
         const revision = await port.readRevision(id);
         if (!revision?.receipt.conflicted || (await isIn(decided, id))) break;
-        const foreign = !devices.has(line.device);
-        found.push({ revisionId: id, line: line.name, into: line.into, foreign });
-        id = revision.parents[2];
+        const [theirs, ours, earlier] = revision.parents;
+        const isShown = !foreign || (await hasOneOf(head, [theirs, ours]));
+        // Whoever decides a later one has decided the earlier ones, too.
+        if (isShown) waiting.push({ revisionId: id, line: line.name, into: line.into, foreign });
+        else waiting = [];
+        id = earlier;
       }
+      found.push(...waiting);
     }
     listed = new Map(found.map((conflict) => [conflict.revisionId, conflict]));
     return found;
@@ -87,6 +94,20 @@ export function createConflicts(options: ConflictsOptions) {
   const isIn = async (heads: readonly string[], base: string): Promise<boolean> => {
     for (const head of heads) {
       if ((await port.divergence({ head, base })).behind === 0) return true;
+    }
+    return false;
+  };
+
+  /**
+   * Without either side, the branch would be compared with one of them alone, and whoever decides would drop the other
+   * unseen. It gets one with the next look at the backup.
+   */
+  const hasOneOf = async (
+    head: string | undefined,
+    sides: readonly (string | undefined)[],
+  ): Promise<boolean> => {
+    for (const side of sides) {
+      if (head !== undefined && side !== undefined && (await isIn([head], side))) return true;
     }
     return false;
   };

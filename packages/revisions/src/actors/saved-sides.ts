@@ -25,6 +25,12 @@ export async function savedSidesOf(
   if (!labels.theirs.endsWith(`/${into}`)) return undefined; // "backup/main" into "main"
   if ((await headHereOrInBackup(port, labels.theirs)) !== undefined) return undefined;
   const entries = await operations.allEntries();
+  /** Whoever merged last has not written it. */
+  const personOf = async (revisionId: string): Promise<string | undefined> => {
+    const { actor, source } = (await port.readRevision(revisionId))?.provenance ?? {};
+    if (!actor || source === 'merge') return undefined;
+    return (actor.kind === 'agent' ? actor.onBehalfOf : actor).name;
+  };
   const sideOf = async (revisionId: string, isOurs: boolean): Promise<SavedSide> => {
     const { parents = [], provenance } = (await port.readRevision(revisionId)) ?? {};
     const entry = savingOf(revisionId, entries) ?? neighbourOf(parents[0], entries, isOurs);
@@ -34,7 +40,12 @@ export async function savedSidesOf(
     if (isOwn && computer === options.computer) return { computer, isHere: true, savedAt };
     return { ...(computer !== undefined && { computer }), savedAt };
   };
-  return Promise.all([sideOf(revisions.ours, true), sideOf(revisions.theirs, false)]);
+  const sides = [sideOf(revisions.ours, true), sideOf(revisions.theirs, false)];
+  const people = await Promise.all([revisions.ours, revisions.theirs].map(personOf));
+  const areTwo = people.every((name) => name !== undefined) && people[0] !== people[1];
+  return Promise.all(
+    sides.map(async (side, at) => ({ ...(await side), ...(areTwo && { person: people[at] }) })),
+  );
 }
 
 /** Others note the revision too, as soon as their branch moves there. */

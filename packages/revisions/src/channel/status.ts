@@ -246,6 +246,8 @@ export interface ResolutionFacet {
 }
 
 export interface SavedSide {
+  /** Who has saved it, if the other side is somebody else's. */
+  readonly person?: string;
   /** What its computer is called. Absent where nobody has told. */
   readonly computer?: string;
   /** It is this computer. */

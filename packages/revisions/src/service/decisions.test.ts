@@ -1,4 +1,5 @@
 import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
+import { serializeParameterRecord } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
@@ -105,4 +106,36 @@ test('a branch on which an agent was to decide is merged once no conflict marker
   await project.verb('mergeBranch', 'mine');
   expect(read('a.md')).toBe('both\n');
   await eventually(() => expect(revisions.status.conflicts).toEqual([]));
+});
+
+test('who keeps the lines or values of one side keeps what only the other one changed', async () => {
+  const record = '.qiv/parameters/hub.scad.json';
+  const valuesOf = (values: Readonly<Record<string, number>>) =>
+    Buffer.from(
+      serializeParameterRecord({ activeGroup: 'a', groups: { a: { values } } }),
+    ).toString();
+  const linesOf = (hub: number, shaft: number) => `hub = ${hub};\n\nshaft = ${shaft};\n`;
+  const files = { 'hub.scad': linesOf(40, 6), [record]: valuesOf({ radius: 5, pin: 1 }) };
+  const project = await openWorkedProject(undefined, files);
+  const { revisions, ask, write, read, save } = project;
+  await save();
+  await project.verb('createBranch', 'side');
+  write('hub.scad', linesOf(42, 6));
+  write(record, valuesOf({ radius: 6, pin: 1 }));
+  await save();
+  await project.verb('switch', 'side');
+  write('hub.scad', linesOf(44, 7));
+  write(record, valuesOf({ radius: 7, pin: 2 }));
+  await save();
+  await project.verb('switch', 'main');
+  await ask({ type: 'mergeBranch', requestId: 'merge', branch: 'side' });
+  await eventually(() => expect(revisions.status.conflicts[0]?.resolution?.paths).toHaveLength(2));
+  const { revisionId } = revisions.status.conflicts[0]!;
+  for (const path of Object.keys(files)) {
+    await ask({ type: 'chooseSide', revisionId, path, side: 'ours' });
+  }
+  await eventually(() => expect(revisions.status.conflicts[0]?.resolution?.ready).toBe(true));
+  await ask({ type: 'finishConflict', revisionId });
+  await eventually(() => expect(read('hub.scad')).toBe(linesOf(42, 7)));
+  expect(JSON.parse(read(record))).toEqual(JSON.parse(valuesOf({ radius: 6, pin: 2 })));
 });

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
+import { gitIn } from '../fixtures/git-folder.ts';
 import { openTwoComputers } from '../fixtures/two-computers.ts';
 
 const megabyte = 1024 * 1024;
@@ -142,4 +143,39 @@ test('a discarded branch is gone for everybody until somebody goes on with it, a
   for (const computer of [one, other]) {
     await eventually(async () => expect(await stateAt(computer)).toEqual([false, true]));
   }
+});
+
+test('who took no part in a conflict goes on with one side, and then decides with both before them', async () => {
+  const textOf = (diameter: number, length = 12) =>
+    `diameter = ${diameter};\n\nlength = ${length};\n`;
+  const { one, other, openAnother, server } = await openTwoComputers({ 'pin.scad': textOf(8) });
+  const third = await openAnother('third');
+  await third.close();
+  await one.close();
+  writeFileSync(join(other.folder, 'pin.scad'), textOf(10));
+  await other.isBackedUp();
+  writeFileSync(join(one.folder, 'pin.scad'), textOf(9, 15));
+  await one.restart();
+  await eventually(() => expect(one.revisions.status.sync.state).toBe('conflicted'));
+  const atHost = gitIn(server.folderOf('project.git'));
+  await eventually(() => expect(atHost('for-each-ref', 'refs/heads/conflicts')).not.toBe(''));
+  await one.close();
+
+  await third.restart();
+  const { revisions, folder } = third;
+  const textHere = () => readFileSync(join(folder, 'pin.scad'), 'utf8');
+  await eventually(() => expect(textHere()).toBe(textOf(10)));
+  await eventually(() =>
+    expect(revisions.status.conflicts).toMatchObject([
+      { foreign: true, resolution: { busy: false, paths: [{ path: 'pin.scad' }] } },
+    ]),
+  );
+  const { revisionId } = revisions.status.conflicts[0]!;
+  expect((await revisions.conflicts.readConflict(revisionId)).files).toMatchObject([
+    { ours: textOf(10), theirs: textOf(9, 15) },
+  ]);
+  const choice = { type: 'choose', path: 'pin.scad', side: 'ours' } as const;
+  revisions.send({ type: 'resolution', revisionId, event: choice });
+  revisions.send({ type: 'resolution', revisionId, event: { type: 'finish' } });
+  await eventually(() => expect(textHere()).toBe(textOf(10, 15)));
 });
