@@ -1,5 +1,6 @@
 import { format } from 'node:util';
 import type { WorkerLogEntry } from '@zorlen/runtime';
+import { isQuiet, quietMethods } from '@zorlen/runtime/kernel-services';
 
 const levels = { debug: 'debug', log: 'info', info: 'info', warn: 'warn', error: 'error' } as const;
 
@@ -15,7 +16,9 @@ export function tellPrinted(log: (entry: WorkerLogEntry) => void): void {
     log({ level, message, origin: { component: 'console' } });
   for (const [name, level] of Object.entries(levels)) {
     const print = console[name as keyof typeof levels].bind(console);
+    const mayBeQuiet = quietMethods.some((method) => method === name);
     console[name as keyof typeof levels] = (...values: unknown[]) => {
+      if (mayBeQuiet && isQuiet()) return;
       print(...values);
       if (typeof values[0] === 'string' && ownNote.test(values[0])) return;
       if (count === 0) setImmediate(() => (count = 0)); // the model has paused

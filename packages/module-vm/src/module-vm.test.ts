@@ -83,6 +83,23 @@ test('a model is made from all that it imports', async () => {
   ]);
 });
 
+test('a model takes sizes from a file with elements that only another kernel builds, without a network', async () => {
+  const files = {
+    'case.ts': `import { board } from './board.circuit.tsx'; export const all = board.width + 4;`,
+    'board.circuit.tsx': `
+      export const board = { width: 32 };
+      export default () => <><board width={board.width}><led name="D1" /></board></>;`,
+  };
+  expect((await run(files)).exports['all']).toBe(36);
+  const manifest = { name: 'case', version: '1.0.0' };
+  const lock = { ...manifest, lockfileVersion: 3, packages: { '': manifest } };
+  const locked = {
+    'package.json': JSON.stringify(manifest),
+    'package-lock.json': JSON.stringify(lock),
+  };
+  expect((await run({ ...files, ...locked })).exports['all']).toBe(36);
+});
+
 for (const [title, source, exported] of [
   ['a function', 'function main() {}', ['main']],
   [

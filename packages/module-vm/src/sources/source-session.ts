@@ -25,6 +25,7 @@ import { isFile, sizeOf, type VmFileSystem } from '../vm-file-system.ts';
 import { addAutomaticExports } from './automatic-exports.ts';
 import { assertAdmitted, type AdmitsOrigin } from './foreign-code.ts';
 import { intentOf, loaderOf } from './intents.ts';
+import { elementsModule, plainElements } from './plain-elements.ts';
 import { probeProjectPath } from './project-path.ts';
 import { loadRemoteModule, resolveRemoteModule } from './remote-module.ts';
 import type {
@@ -178,11 +179,19 @@ export class BundlerSourceSession {
     const { name } = parsePackageSpecifier(specifier);
     this.#detectedModules.add(name);
     const { lock, issue } = await this.#getProject();
-    if (lock === undefined && issue === undefined) return this.#resolveUnlocked(specifier, name);
-
+    const elements =
+      specifier === elementsModule &&
+      ({ kind: 'builtin', id: specifier, name: specifier } as const);
+    if (lock === undefined && issue === undefined) {
+      if (!elements) return this.#resolveUnlocked(specifier, name);
+      this.#unresolvedPaths.add(lockPath); // the project may get a React of its own
+      return elements;
+    }
     this.#dependencies.add(manifestPath);
     this.#dependencies.add(lockPath);
-    return issue ? refuse(specifier, issue) : this.#resolveInstalled(request);
+    if (issue) return refuse(specifier, issue);
+    const installed = await this.#resolveInstalled(request);
+    return elements && installed.kind === 'unsupported' ? elements : installed;
   }
 
   async #resolvePrivate(request: SourceRequest): Promise<SourceResolution> {
@@ -262,9 +271,11 @@ export class BundlerSourceSession {
   }
 
   #loadBuiltin({ name }: BuiltinSource): LoadedSource {
-    const module = this.#options.modules.get(name);
-    if (module === undefined) throw new Error(`Built-in module '${name}' not found.`);
-    return { contents: module.code, intent: 'script' };
+    const code =
+      this.#options.modules.get(name)?.code ??
+      (name === elementsModule ? plainElements : undefined);
+    if (code === undefined) throw new Error(`Built-in module '${name}' not found.`);
+    return { contents: code, intent: 'script' };
   }
 
   async #loadFile(source: FileSource): Promise<LoadedSource> {

@@ -39,7 +39,13 @@ export function loadDrawings(): Promise<{
 }>;
 
 export function loadLists(): Promise<{
-  convertCircuitJsonToBomRows(input: { circuitJson: CircuitJson }): Promise<readonly object[]>;
+  convertCircuitJsonToBomRows(input: {
+    circuitJson: CircuitJson;
+    resolvePart(found: {
+      pcb_component: CircuitElement;
+      source_component: CircuitElement;
+    }): Promise<{ footprint: string }>;
+  }): Promise<readonly { readonly comment: string }[]>;
   convertBomRowsToCsv(rows: readonly object[]): string;
   readonly convertCircuitJsonToReadableNetlist: Convert<string>;
 }>;

@@ -76,7 +76,21 @@ export async function drawPcb(
     drawPaddingOutsideBoard: false,
     ...(palette === 'fabrication' && fabricationPalette(circuitJson)),
   });
-  return withPcbScale(withViewBox(svg), circuitJson);
+  return withBoardShape(withPcbScale(withViewBox(svg), circuitJson), circuitJson);
+}
+
+/** The library fills the whole picture, so what lies beside a round board would seem to lie on it. */
+function withBoardShape(svg: string, circuitJson: CircuitJson): string {
+  const outline = pointsOf(elementsOf(circuitJson, 'pcb_board')[0]?.['outline']);
+  const matrix = /data-real-to-screen-transform="matrix\(([^)]+)/.exec(rootOf(svg))?.[1];
+  const [scaleX, , , scaleY, offsetX, offsetY] = matrix?.split(',').map(Number) ?? [];
+  if (outline.length < 3 || offsetY === undefined) return svg;
+  const places = outline.map(({ x, y }) => `${x * scaleX! + offsetX!} ${y * scaleY! + offsetY}`);
+  return svg.replace(/<rect class="boundary"[^>]*>/, (rectangle) =>
+    rectangle
+      .replace('<rect', `<path d="M${places.join('L')}Z"`)
+      .replaceAll(/ (?:x|y|width|height)="[^"]*"/g, ''),
+  );
 }
 
 /** The colours of the finished board, seen from above. */

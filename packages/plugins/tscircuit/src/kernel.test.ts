@@ -83,6 +83,28 @@ test('a circuit is drawn sheet by sheet, as a board and in 3-D, and gives its li
   await expect(write('step')).rejects.toThrow(`Export '"step"' is not supported by tscircuit.`);
 });
 
+test('parts can be ordered by their list, and the picture has the shape of the board', async () => {
+  const kernel = await evaluate(`() => (
+    <board width="30mm" height="20mm" borderRadius="5mm">
+      <chip name="U1" manufacturerPartNumber="BME280" footprint="soic8" />
+      <resistor name="R1" resistance="4.7k" footprint="res0603" pcbX={8} />
+      <resistor name="R2" resistance="1k" footprint="res0603" pcbX={-8} doNotPlace />
+    </board>
+  )`);
+  const { files } = await kernel.export('bom', kernel.handle, { options: {} });
+  expect(text(files[0]!.bytes).split(/\r?\n/)).toEqual([
+    'Designator,Comment,Value,Footprint',
+    'U1,BME280,,soic8',
+    'R1,4.7k,4.7k,res0603',
+    'R2,DNP,DNP,',
+  ]);
+  const ground = /<path d="M([^"]+)Z" class="boundary"/.exec(
+    text((await kernel.draw('pcb')).content),
+  );
+  const corners = ground![1]!.split('L').map((place) => place.split(' ').map(Number));
+  expect(corners.some(([x, y]) => x! < 1 && y! < 1)).toBe(false); // it is round there
+});
+
 test('all names of a schematic can be read in the dark', async () => {
   const { draw } = await evaluate(`() => (
     <board width="30mm" height="20mm">

@@ -20,7 +20,7 @@ import {
 import { loadCompiler, loadLists, type CircuitCompiler } from '../libraries/index.js';
 import { circuitJsonToGlb, type GlbConvention } from './board/conversion.ts';
 import { TscircuitBuildError } from './build-error.ts';
-import type { CircuitJson } from './circuit-json.ts';
+import { elementsOf, textAt, type CircuitJson } from './circuit-json.ts';
 import {
   collectCircuitIssues,
   leftOutSimulationIssues,
@@ -186,6 +186,23 @@ async function writeList(
   if (exportId === 'netlist') {
     return ['netlist', 'txt', lists.convertCircuitJsonToReadableNetlist(circuitJson)];
   }
-  const rows = await lists.convertCircuitJsonToBomRows({ circuitJson });
-  return ['bom', 'csv', lists.convertBomRowsToCsv(rows)];
+  return ['bom', 'csv', lists.convertBomRowsToCsv(await listParts(circuitJson))];
+}
+
+/** By themselves, the library's rows tell no footprint, and of a chip nothing but its name on the board. */
+async function listParts(circuitJson: CircuitJson) {
+  const { convertCircuitJsonToBomRows } = await loadLists();
+  const bodies = Map.groupBy(elementsOf(circuitJson, 'cad_component'), (body) =>
+    textAt(body, 'pcb_component_id'),
+  );
+  const partNumbers: (string | undefined)[] = []; // in the order of the rows
+  const rows = await convertCircuitJsonToBomRows({
+    circuitJson,
+    async resolvePart({ pcb_component: placed, source_component: part }) {
+      partNumbers.push(textAt(part, 'manufacturer_part_number'));
+      const [body] = bodies.get(textAt(placed, 'pcb_component_id')) ?? [];
+      return { footprint: (body && textAt(body, 'footprinter_string')) ?? '' };
+    },
+  });
+  return rows.map((row, at) => ({ ...row, comment: row.comment || (partNumbers[at] ?? '') }));
 }

@@ -1,19 +1,17 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
+import { isQuiet, quietMethods, runQuietly } from '@zorlen/runtime/kernel-services';
 
-/** Follows a task through everything that it starts. */
-const quiet = new AsyncLocalStorage<true>();
-const methods = ['log', 'warn', 'error'] as const;
 let running = 0;
-let own: Pick<Console, (typeof methods)[number]>;
+let own: Pick<Console, (typeof quietMethods)[number]>;
 
 /**
  * Runs a task whose libraries print stacks of what they also report. What others print meanwhile goes its way.
+ * What comes when the task has ended, as of a circuit that was left, the kernel host keeps from the person.
  */
 export async function withQuietConsole<Value>(task: () => Value | Promise<Value>): Promise<Value> {
   if (running === 0) silence();
   running += 1;
   try {
-    return await quiet.run(true, async () => task());
+    return await runQuietly(async () => task());
   } finally {
     running -= 1;
     if (running === 0) Object.assign(console, own);
@@ -23,10 +21,10 @@ export async function withQuietConsole<Value>(task: () => Value | Promise<Value>
 function silence(): void {
   const { log, warn, error } = console;
   own = { log, warn, error };
-  for (const method of methods) {
+  for (const method of quietMethods) {
     const print = own[method];
     console[method] = (...args) => {
-      if (!quiet.getStore()) print(...args);
+      if (!isQuiet()) print(...args);
     };
   }
 }

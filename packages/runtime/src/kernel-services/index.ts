@@ -74,6 +74,7 @@ export {
 export { modelUrl, projectPathOf } from './model-url.ts';
 export { withoutModuleFactoryProcessListeners } from './module-factory-listeners.ts';
 export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
+export { isQuiet, quietMethods, runQuietly } from './quiet-tasks.ts';
 export { realmResources } from './realm-resources.ts';
 export { beginMain, runMain } from './run-main.ts';
 export { runThreadTask, type ThreadTask } from './thread-tasks.ts';
