@@ -1,7 +1,6 @@
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
-import { beforeAll, expect, test, vi } from 'vitest';
-import { startDesktopRuntime } from '../../../packages/desktop-runtime/src/fixtures/start-desktop-runtime.ts';
-import { ShownModel } from '../geometry/shown-model.ts';
+import { expect, test } from 'vitest';
+import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Feature } from './features.ts';
 import { measure, type Finding } from './findings.ts';
 import { Clicker } from './fixtures/clicks.ts';
@@ -23,36 +22,19 @@ import {
   replicadPlate,
   type Plate,
 } from './fixtures/plates.ts';
-
-beforeAll(() => void vi.stubGlobal('ProgressEvent', Event)); // browsers have it, and the loader tells its progress
+import { exportStep, showModel } from './fixtures/show-model.ts';
 
 const SLACK = 0.02; // millimetres or degrees: what calipers tell
 const CLICKS = 60;
 
-async function open(path: string, content: string | Uint8Array) {
-  const runtime = await startDesktopRuntime({ [path]: content });
-  return runtime.open({ source: { path } });
-}
-
-async function show(path: string, content: string | Uint8Array): Promise<ShownModel> {
-  const outcome = await (await open(path, content)).view().read();
-  const rendering = outcome.superseded ? undefined : outcome.rendering;
-  if (!rendering?.success) throw new Error(rendering?.issues[0]?.message);
-  return ShownModel.load(rendering.artifact.content as Uint8Array);
-}
-
-async function showStep(plate: Plate): Promise<ShownModel> {
-  const exported = await (await open('plate.ts', replicadPlate(plate))).export('step');
-  if (!exported.success) throw new Error(exported.issues[0]?.message);
-  return show('plate.step', exported.files[0]!.bytes);
-}
-
 const languages = {
-  'OpenSCAD with fine rounds': (plate) => show('plate.scad', openScadPlate(plate, '$fn = 64;')),
-  'OpenSCAD with coarse rounds': (plate) => show('plate.scad', openScadPlate(plate)),
-  JSCAD: (plate) => show('plate.js', jscadPlate(plate)),
-  replicad: (plate) => show('plate.ts', replicadPlate(plate)),
-  STEP: showStep,
+  'OpenSCAD with fine rounds': (plate) =>
+    showModel('plate.scad', openScadPlate(plate, '$fn = 64;')),
+  'OpenSCAD with coarse rounds': (plate) => showModel('plate.scad', openScadPlate(plate)),
+  JSCAD: (plate) => showModel('plate.js', jscadPlate(plate)),
+  replicad: (plate) => showModel('plate.ts', replicadPlate(plate)),
+  STEP: async (plate) =>
+    showModel('plate.step', await exportStep('plate.ts', replicadPlate(plate))),
 } satisfies Record<string, (plate: Plate) => Promise<ShownModel>>;
 
 const cases = Object.entries(languages).flatMap(([name, build]) =>
