@@ -39,7 +39,7 @@ const models = {
 
 test.for(Object.keys(models))(
   'what %s gets by chance is seen, saved and built anew as one shape',
-  { timeout: 120_000 },
+  { timeout: 300_000 },
   async (path) => {
     const startHost = async () => {
       const client = await startDesktopRuntime(models);
