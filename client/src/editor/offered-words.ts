@@ -7,33 +7,42 @@ import {
   moveCompletionSelection,
   nextSnippetField,
   selectedCompletion,
+  type Completion,
 } from '@codemirror/autocomplete';
 import { getIndentUnit, language } from '@codemirror/language';
-import { countColumn, EditorSelection, Prec, type Extension } from '@codemirror/state';
-import { keymap, type Command, type EditorView } from '@codemirror/view';
+import {
+  countColumn,
+  EditorSelection,
+  Prec,
+  type EditorState,
+  type Extension,
+} from '@codemirror/state';
+import { keymap, type Command } from '@codemirror/view';
 
 /** Tab takes the word that an arrow key has chosen, or else the first one. */
 const takeWord: Command = (view) => {
-  if (closeNeedless(view) || completionStatus(view.state) !== 'active') return false;
-  if (!selectedCompletion(view.state)) moveCompletionSelection(true)(view);
-  return acceptCompletion(view);
+  const { state } = view;
+  if (completionStatus(state) !== 'active') return false;
+  if (selectedCompletion(state)) return acceptCompletion(view);
+  const [first] = currentCompletions(state);
+  if (first && isThere(first, state)) {
+    closeCompletion(view);
+    return false;
+  }
+  return moveCompletionSelection(true)(view) && acceptCompletion(view);
 };
 
-/** A list that offers only the word that stands there would keep keys from doing their work. */
-function closeNeedless(view: EditorView): boolean {
-  const { state } = view;
-  const { head } = state.selection.main;
-  const before = state.sliceDoc(state.doc.lineAt(head).from, head);
-  const words = currentCompletions(state);
-  const isNeedless =
-    words.length > 0 && words.every(({ label, apply }) => !apply && before.endsWith(label));
-  return isNeedless && closeCompletion(view);
-}
-
-const leaveNeedless: Command = (view) => {
-  closeNeedless(view);
+/** A list that offers only the word that stands there would keep the arrow keys from moving the cursor. */
+const leaveNeedlessList: Command = (view) => {
+  const words = currentCompletions(view.state);
+  if (words.length > 0 && words.every((word) => isThere(word, view.state))) closeCompletion(view);
   return false;
 };
+
+function isThere({ label, apply }: Completion, { doc, selection }: EditorState): boolean {
+  const { head } = selection.main;
+  return !apply && doc.sliceString(doc.lineAt(head).from, head).endsWith(label);
+}
 
 /** Behind a text, Tab adds blanks up to the next step. The library would move the line, which Python refuses. */
 const addBlanks: Command = ({ state, dispatch }) => {
@@ -64,8 +73,8 @@ export const offeredWords: Extension = [
     keymap.of([
       // Those who fill in the fields of a loop that was offered go on to the next one.
       { key: 'Tab', run: (view) => nextSnippetField(view) || takeWord(view) || addBlanks(view) },
-      { key: 'ArrowUp', run: leaveNeedless },
-      { key: 'ArrowDown', run: leaveNeedless },
+      { key: 'ArrowUp', run: leaveNeedlessList },
+      { key: 'ArrowDown', run: leaveNeedlessList },
     ]),
   ),
   autocompletion({ activateOnTyping: true, selectOnOpen: false }),
