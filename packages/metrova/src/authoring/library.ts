@@ -60,6 +60,15 @@ export interface DeclaredTest {
 
 type Body = () => unknown;
 
+/** Tests that vanish with the lines of a table would leave a run that says "passed". */
+export const nothingTested =
+  'Nothing is tested here. If tests are made from a table, it has no lines.';
+
+function failEmpty(): never {
+  const { testFailed: code } = metrovaCodes;
+  throw new MetrovaError([{ code, severity: 'error', message: nothingTested }]);
+}
+
 /** The tests of one file, as it declares them. */
 export class TestCollector {
   readonly tests: DeclaredTest[] = [];
@@ -69,10 +78,12 @@ export class TestCollector {
   readonly exports = {
     describe: (name: string, body: Body): void => {
       const outer = this.#suite;
+      const testsBefore = this.tests.length;
       this.#suite = [...outer, String(name)];
       try {
         if (body() instanceof Promise)
           throw new Error('The function of describe() can’t be async.');
+        if (this.tests.length === testsBefore) this.#declare('tests something', failEmpty, false);
       } finally {
         this.#suite = outer;
       }

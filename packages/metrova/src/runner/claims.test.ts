@@ -169,6 +169,27 @@ test('tells what went wrong where no claim was judged, and goes on', async () =>
   });
 });
 
+test('tests that are made from an empty table fail, and helpers of tests need none', async () => {
+  const { files } = await run({
+    'a.ts': `import { describe, test } from 'metrova';
+      import { flanges } from './flanges.ts';
+      describe('flanges', () => { for (const name of flanges) test(name, () => 1); });
+      describe('bolts', () => { describe('M5', () => test.skip('length', () => 1)); });`,
+    'b.ts': `import { test } from 'metrova';\nfor (const name of []) test(name, () => 1);`,
+    'flanges.ts': 'export const flanges = [];',
+  });
+  const [a, b, helper] = files.map(({ result }) => result);
+  expect(a!.tests).toMatchObject([
+    { suite: ['flanges'], diagnostics: [{ message: expect.stringMatching(/^Nothing is tested/) }] },
+    { suite: ['bolts', 'M5'], status: 'skipped' },
+  ]);
+  expect(b).toMatchObject({
+    success: false,
+    issues: [{ message: expect.stringMatching(/^b\.ts: Nothing is tested/) }],
+  });
+  expect(helper).toMatchObject({ success: true, tests: [] });
+});
+
 test('a name that says nothing is answered with what helps', async () => {
   const table = '../../../plugins/brep/src/fixtures/table';
   const choices = {

@@ -2,7 +2,7 @@ import { after, onAbort } from '@zorlen/core';
 import type { ModuleVm } from '@zorlen/module-vm';
 import { registerKernelModule } from '@zorlen/runtime/kernel-services';
 import { suiteTimes, type KernelIssue } from '@zorlen/types';
-import { TestCollector, type DeclaredTest } from '../authoring/library.ts';
+import { nothingTested, TestCollector, type DeclaredTest } from '../authoring/library.ts';
 import { metrovaCodes } from '../codes.ts';
 import type { EvidenceStore } from '../engine/evidence-store.ts';
 import type { EngineLimits } from '../engine/limits.ts';
@@ -101,7 +101,17 @@ async function loadTestModule(file: string, { vm, signal, ...run }: FileRun): Pr
     const { code, sourceMap } = bundle;
     const executed = await vm.execute(code, controller.signal);
     vm.forgetExecution(code);
-    if (executed.success) return { collector, sourceMap, entryUrl: executed.entryUrl };
+    if (executed.success) {
+      // What exports something helps other tests.
+      const isEmpty =
+        collector.tests.length === 0 && Object.keys(executed.value ?? {}).length === 0;
+      if (isEmpty) {
+        return {
+          issues: [{ code: metrovaCodes.moduleFailed, message: `${file}: ${nothingTested}` }],
+        };
+      }
+      return { collector, sourceMap, entryUrl: executed.entryUrl };
+    }
     if (isLate()) return { issues: [{ code: metrovaCodes.moduleTimeout, message }] };
     const { thrown, issues } = executed;
     return {
