@@ -3,6 +3,7 @@
 
 import type { SavedSide } from '../channel/status.ts';
 import type { RevisionPort } from '../contract/port.ts';
+import type { RevisionActor } from '../contract/provenance.ts';
 import type { ConflictTerms } from '../merge/terms.ts';
 import type { KnownEntry } from '../records/operation-log.ts';
 import { headHereOrInBackup } from './backup-branches.ts';
@@ -25,27 +26,30 @@ export async function savedSidesOf(
   if (!labels.theirs.endsWith(`/${into}`)) return undefined; // "backup/main" into "main"
   if ((await headHereOrInBackup(port, labels.theirs)) !== undefined) return undefined;
   const entries = await operations.allEntries();
-  /** Whoever merged last has not written it. */
-  const personOf = async (revisionId: string): Promise<string | undefined> => {
-    const { actor, source } = (await port.readRevision(revisionId))?.provenance ?? {};
-    if (!actor || source === 'merge') return undefined;
-    return (actor.kind === 'agent' ? actor.onBehalfOf : actor).name;
-  };
-  const sideOf = async (revisionId: string, isOurs: boolean): Promise<SavedSide> => {
+  const sideOf = async (revisionId: string, isOurs: boolean) => {
     const { parents = [], provenance } = (await port.readRevision(revisionId)) ?? {};
     const entry = savingOf(revisionId, entries) ?? neighbourOf(parents[0], entries, isOurs);
-    const savedAt = provenance?.createdAt ?? 0;
-    if (!entry) return { savedAt };
-    const { isOwn, computer = isOwn ? options.computer : undefined } = entry;
-    if (isOwn && computer === options.computer) return { computer, isHere: true, savedAt };
-    return { ...(computer !== undefined && { computer }), savedAt };
+    const { isOwn, computer = isOwn ? options.computer : undefined } = entry ?? {};
+    const side: SavedSide = {
+      ...(computer !== undefined && { computer }),
+      ...(isOwn && computer === options.computer && { isHere: true }),
+      savedAt: provenance?.createdAt ?? 0,
+    };
+    // Whoever merged last has not written it.
+    return { side, person: parents.length > 1 ? undefined : personOf(provenance?.actor) };
   };
-  const sides = [sideOf(revisions.ours, true), sideOf(revisions.theirs, false)];
-  const people = await Promise.all([revisions.ours, revisions.theirs].map(personOf));
-  const areTwo = people.every((name) => name !== undefined) && people[0] !== people[1];
-  return Promise.all(
-    sides.map(async (side, at) => ({ ...(await side), ...(areTwo && { person: people[at] }) })),
+  const [ours, theirs] = await Promise.all([
+    sideOf(revisions.ours, true),
+    sideOf(revisions.theirs, false),
+  ]);
+  const areTwoPeople = ours.person && theirs.person && ours.person !== theirs.person;
+  return [ours, theirs].map(({ side, person }) =>
+    areTwoPeople ? { person: person!, ...side } : side,
   );
+}
+
+function personOf(actor: RevisionActor | undefined): string | undefined {
+  return actor?.kind === 'agent' ? actor.onBehalfOf.name : actor?.name;
 }
 
 /** Others note the revision too, as soon as their branch moves there. */
