@@ -5,6 +5,9 @@ test.for([
   ['the disk is full', 'The disk is full.'],
   ['ENOENT: no such file', 'No such file.'],
   ['ENOSPC: no space left on device, write', 'The disk is full.'],
+  ["EROFS: read-only file system, mkdir '.qiv'", 'This folder can only be read.'],
+  ['ENOENT: no such file or directory: .', 'The folder isn’t there.'],
+  ['ENOENT: no such file or directory: lid.scad', 'No such file or directory: lid.scad.'],
   ['openscad/parts/lid.scad is missing', 'openscad/parts/lid.scad is missing.'],
   ['lid.scad, line 3: a bracket is missing!', 'lid.scad, line 3: a bracket is missing!'],
   [

@@ -13,6 +13,8 @@ export function withoutKernelWords(message: string): string {
 export function reasonOf(error: unknown): string {
   const message = withoutKernelWords(messageOf(error));
   if (message.startsWith('ENOSPC: no space left')) return 'The disk is full.';
+  if (message.startsWith('EROFS: ')) return 'This folder can only be read.';
+  if (/^ENOENT: [^:]+: \.?$/.test(message)) return 'The folder isn’t there.'; // the project's own
   const reason = message.replace(/^E[A-Z]+: /, '');
   const end = /[.!?]$/.test(reason) ? '' : '.';
   return reason.replace(firstWord, (word) => word.toUpperCase()) + end;

@@ -44,29 +44,18 @@ export function ReturnHere({ row: { revisionId }, history, changes }: ReturnHere
   );
 }
 
-/** Takes back what was done last. */
-export function UndoButtons({ history }: Pick<ReturnHereProps, 'history'>) {
+/** Takes back what was done last, which may be a restore. */
+export function UndoButton({ history }: Pick<ReturnHereProps, 'history'>) {
   const { restore, headRevisionId } = history.status.value ?? {};
   const last = useAnswer(() => history.ask({ type: 'lastChange' }), [history, headRevisionId]);
   if (!restore) return null;
   return (
-    <>
-      {restore.canUndoRestore && (
-        <button
-          type="button"
-          disabled={restore.busy}
-          onClick={() => void history.ask({ type: 'undoRestore' })}
-        >
-          Undo restore
-        </button>
-      )}
-      <button
-        type="button"
-        disabled={restore.busy}
-        onClick={() => void history.ask({ type: 'undo' })}
-      >
-        {last ? `Undo: ${changeWordsOf(last)}` : 'Undo my last change'}
-      </button>
-    </>
+    <button
+      type="button"
+      disabled={restore.busy}
+      onClick={() => void history.ask({ type: 'undo' })}
+    >
+      {last ? `Undo: ${changeWordsOf(last)}` : 'Undo my last change'}
+    </button>
   );
 }

@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals';
 import { modelOfRecord, type FileChange, type RevisionRow } from '@zorlen/revisions/channel';
-import { ReturnHere, UndoButtons, useChangesTo } from '../branches/return-here.tsx';
+import { ReturnHere, UndoButton, useChangesTo } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
 import { isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
@@ -55,7 +55,7 @@ export function Panel({ workspace, scope }: PanelProps) {
         <h2>{titleOf(row)}</h2>
         <ReturnHere row={row} history={history} changes={toReturn} />
         {row.revisionId === history.status.value?.headRevisionId && (
-          <UndoButtons history={history} />
+          <UndoButton history={history} />
         )}
         {shown.changes?.length === 0 && <p>No file changed.</p>}
         <ul>

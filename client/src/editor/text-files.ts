@@ -1,4 +1,4 @@
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import { fileNameOf, isAtOrBelow } from '@zorlen/core';
 import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
 import { showForNow } from '../notice/state.ts';
@@ -14,6 +14,12 @@ export class TextFiles {
   readonly #unsaved: UnsavedTexts;
   readonly #scope: Scope;
   readonly #open = signal<ReadonlyMap<string, TextFile>>(new Map());
+  /** A text that can't be saved before something else has changed, if there is one. */
+  readonly stuck = computed(() =>
+    Array.from(this.#open.value.values()).find(({ state }) =>
+      ['failed', 'conflict'].includes(state.value.name),
+    ),
+  );
   readonly #show: (path: string) => void;
   /** How many editors show each text. */
   readonly #editors = new Map<TextFile, number>();

@@ -80,6 +80,21 @@ test('a file that was deleted is found by its name, and comes back alone', async
   await app.click(`#files [title="${folder}"]`);
 });
 
+test('a restore can be undone until something else changes, and isn’t offered any longer', async () => {
+  const { app, folder } = await openProject();
+  const notice = `document.querySelector('#notice')?.textContent`;
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  await app.click('#saved-state');
+  await app.click('#history li:nth-child(2) .revision');
+  await app.press('#earlier', 'Return to this point');
+  await app.until(`${notice}?.includes('Undo restore')`);
+  await app.until(
+    `document.querySelector('#history header').textContent.includes('Undo: Restored')`,
+  );
+  writeFileSync(join(folder, 'plate.scad'), 'cube(3);');
+  await app.until(`${notice} === ''`);
+});
+
 test('what was edited just before the application ends is saved, too', async () => {
   const { app, folder } = await openProject();
   const git = gitIn(folder);

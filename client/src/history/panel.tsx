@@ -1,7 +1,7 @@
 import { useSignal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
 import { NoBranch } from '../branches/no-branch.tsx';
-import { UndoButtons } from '../branches/return-here.tsx';
+import { UndoButton } from '../branches/return-here.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
@@ -36,7 +36,7 @@ export function Panel({ workspace }: PanelProps) {
         <button type="button" onClick={() => void history.save()}>
           Save now
         </button>
-        <UndoButtons history={history} />
+        <UndoButton history={history} />
       </header>
       <LockOffer history={history} />
       <LargeFilesOffer workspace={workspace} />

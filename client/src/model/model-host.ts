@@ -84,14 +84,17 @@ export class ModelHost {
 
   /** Takes the place of the model before it. */
   open(model: Model, looks: Iterable<Look>): void {
-    this.#document?.close();
+    this.rest();
     this.hasShown = false;
     this.#hasSavedValues = model.parameters === undefined;
     this.#nextChanges = [];
     this.#pictures = [];
-    this.#looks.clear();
     for (const look of looks) this.#looks.set(look, undefined);
-    this.#document = this.#client.open(model);
+    try {
+      this.#document = this.#client.open(model);
+    } catch (error) {
+      return this.#end(reasonOfEnd(error)); // the next host takes the model
+    }
     this.#tell(this.#document);
   }
 

@@ -11,6 +11,7 @@ import type {
   UnsavedFiles,
 } from '@zorlen/revisions/channel';
 import { RevisionList } from './revision-list.ts';
+import { closeNotice, notice, type Notice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
@@ -79,8 +80,14 @@ export class ProjectHistory {
   });
   readonly #problem = signal<string | undefined>(undefined);
   readonly #channel: ServiceConnection<AgentChannel>;
+  readonly #scope: Scope;
+  /** A notice that offers to take something back, until a change of the status after which that would be refused. */
+  #offer:
+    | { readonly notice: Notice; isOver(before: RevisionStatus, now: RevisionStatus): boolean }
+    | undefined;
 
   constructor(project: Project, scope: Scope) {
+    this.#scope = scope;
     this.#channel = connectAgentHost(project, scope);
     scope.own(withdrawOffer);
     void followService(
@@ -176,7 +183,7 @@ export class ProjectHistory {
         this.#problem.value = String(frame.value['message']);
       }
       this.event.value = frame.value;
-      tellOfHistory(frame.value, this);
+      this.#tell(frame.value);
       return;
     }
     const before = this.status.value;
@@ -184,10 +191,28 @@ export class ProjectHistory {
     this.#problem.value = undefined;
     const isRead = this.list.rows.value !== undefined;
     const { headRevisionId, line } = frame.value;
+    if (before && this.#offer?.isOver(before, frame.value)) withdraw(this.#offer.notice);
     if (this.otherBranch.value === line?.name) this.lookAt(undefined); // it was switched to
     // On no branch there are no rows, also where the next branch begins at that revision.
     const hasMoved = headRevisionId !== before?.headRevisionId || line?.name !== before?.line?.name;
     if (!isRead || hasMoved) await this.list.refresh();
+  }
+
+  #tell(event: RevisionEvent): void {
+    const { value: before } = notice;
+    tellOfHistory(event, this);
+    const { value: told } = notice;
+    if (!told || told === before) return;
+    if (ofProjectAlone.has(event.type)) this.#scope.own(() => withdraw(told));
+    if (event.type === 'toast.restored') {
+      const canUndo = ({ restore }: RevisionStatus) => restore.canUndoRestore;
+      this.#offer = { notice: told, isOver: (before, now) => canUndo(before) && !canUndo(now) };
+    }
+    if (event.type === 'toast.branch') {
+      const isMerge = ({ headRevisionId }: RevisionStatus) =>
+        headRevisionId === event['revisionId'];
+      this.#offer = { notice: told, isOver: (before, now) => isMerge(before) && !isMerge(now) };
+    }
   }
 
   #wordsOf(status: RevisionStatus | undefined, problem: string | undefined) {
@@ -209,6 +234,17 @@ export class ProjectHistory {
       : { short: 'Saved', long: 'All files are in the history.' };
   }
 }
+
+function withdraw(told: Notice): void {
+  if (notice.value === told) closeNotice();
+}
+
+/** What would be wrong about the next project that is opened. */
+const ofProjectAlone: ReadonlySet<string> = new Set([
+  'toast.ownRepository',
+  'toast.error',
+  'switchRefused',
+]);
 
 /** Nothing is said of files that nobody has looked at since the start. */
 const unknown = { short: '', long: '' };
