@@ -27,7 +27,16 @@ export function pickByName<Item>(
       suggestions[kind],
     );
   }
-  throw refused(`The model has no ${kind} "${name}". ${tellNames(known.map((one) => one.name))}`);
+  // The requirement may be right, and the model has changed.
+  throw new MetrovaError([
+    {
+      code: metrovaCodes.modelFailed,
+      severity: 'error',
+      message: `The model has no ${kind} "${name}". ${tellNames(known.map((one) => one.name))}`,
+      suggestion:
+        'Keep the requirement. Let the model give this name, or write the one that it has.',
+    },
+  ]);
 }
 
 /** The names that there are, for whoever has asked for another one. */

@@ -1,6 +1,11 @@
 import { untilAborted, type JsonObject } from '@zorlen/core';
 import { readMechanismExport } from '@zorlen/kinematics';
-import { describeOcctModel, errorContextOf, formatOcRuntimeError } from '@zorlen/opencascade';
+import {
+  createModelWarning,
+  describeOcctModel,
+  errorContextOf,
+  formatOcRuntimeError,
+} from '@zorlen/opencascade';
 import type {
   KernelEvaluateRequest,
   KernelEvaluateResult,
@@ -98,11 +103,14 @@ async function createGeometry(
   });
   const { issues: mechanismIssues, ...mechanism } = await untilAborted(reading, signal);
   const solids: MeasuredSolids = new Map();
+  // Only geometric tests need these names, so the model is shown without one.
+  const warnings: KernelIssue[] = [];
+  const onMissing = (message: string) => void warnings.push(createModelWarning(kernelId, message));
   const handle = context.epochs.adopt({
-    shapes: shapes.map((config) => resolveEntryInterfaces(config, context, solids)),
+    shapes: shapes.map((config) => resolveEntryInterfaces(config, context, solids, onMissing)),
     ...mechanism,
   });
-  return { handle, ...offersFor(handle), issues: [...issues, ...mechanismIssues] };
+  return { handle, ...offersFor(handle), issues: [...issues, ...warnings, ...mechanismIssues] };
 }
 
 type ModelFunction = (...args: readonly object[]) => unknown;

@@ -79,10 +79,6 @@ test.for([
     "Metrova interface key 'a b' on entry 'Plate' is invalid: it does not match the Metrova interface-name grammar",
   ],
   [
-    "{ hole: group([face((f) => f.ofSurfaceType('CYLINDRE'))]) }",
-    "Metrova interface 'hole[1]' on entry 'Plate': face finder matched 2 faces, expected exactly 1; candidates: CYLINDRE at (5, 0, 1), CYLINDRE at (-5, 0, 1)",
-  ],
-  [
     '{ hole: group(hole(5), hole(-5)) }',
     "Metrova interface 'hole' on entry 'Plate': group() takes a list of its members",
   ],
@@ -95,14 +91,6 @@ test.for([
     "Metrova interface 'top' on entry 'Plate': the function in face() returns no finder",
   ],
   [
-    "{ top: face((f) => f.inPlane('XY', 9)) }",
-    "Metrova interface 'top' on entry 'Plate': face finder matched 0 faces, expected exactly 1",
-  ],
-  [
-    "{ top: axis((f) => f.inPlane('XY', 2)) }",
-    "Metrova interface 'top' on entry 'Plate': axis() requires a cylindrical or conical face, but the resolved face is PLANE at (0, 0, 2)",
-  ],
-  [
     '{ mount: datum({ origin: [0, 0, 0], xAxis: [1, 0, 0], zAxis: [0, 0.1, 1] }) }',
     "Metrova interface 'mount' on entry 'Plate': datum axes must be orthonormal unit vectors within 1e-6 (|xAxis|=1, |zAxis|=1.004987562112089, xAxis.dot(zAxis)=0)",
   ],
@@ -112,6 +100,27 @@ test.for([
   ],
 ] as const)('refuses the interfaces %s', async ([interfaces, message]) => {
   await expect(resolve(interfaces)).rejects.toMatchObject({ issues: [{ message }] });
+});
+
+test.for([
+  [
+    "{ hole: group([face((f) => f.ofSurfaceType('CYLINDRE'))]) }",
+    "Metrova interface 'hole[1]' on entry 'Plate': face finder matched 2 faces, expected exactly 1; candidates: CYLINDRE at (5, 0, 1), CYLINDRE at (-5, 0, 1)",
+  ],
+  [
+    "{ top: face((f) => f.inPlane('XY', 9)) }",
+    "Metrova interface 'top' on entry 'Plate': face finder matched 0 faces, expected exactly 1",
+  ],
+  [
+    "{ top: axis((f) => f.inPlane('XY', 2)) }",
+    "Metrova interface 'top' on entry 'Plate': axis() requires a cylindrical or conical face, but the resolved face is PLANE at (0, 0, 2)",
+  ],
+] as const)('shows a model that lacks the interfaces %s', async ([interfaces, message]) => {
+  const all = interfaces.replace('{', "{ bottom: face((f) => f.inPlane('XY', 0)), ");
+  const kernel = await start(`return { shape: plate(), name: 'Plate', interfaces: ${all} };`);
+  expect(await kernel.warningsOf('a.ts')).toMatchObject([{ message, severity: 'warning' }]);
+  const [plate] = (await kernel.evaluate('a.ts')).shapes;
+  expect(plate!.resolvedInterfaces).toMatchObject([{ name: 'bottom' }]);
 });
 
 test.for([

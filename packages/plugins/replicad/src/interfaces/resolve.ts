@@ -15,20 +15,29 @@ import {
 interface Entry {
   readonly entryName: string;
   readonly queries: EntryFaceQueries;
+  readonly onMissing: OnMissing | undefined;
 }
 
-/** Finds the faces and checks the frames that a model declares of a shape. The first fault is thrown. */
+/** Hears why a name stands for no face. */
+export type OnMissing = (message: string) => void;
+
+/**
+ * Finds the faces and checks the frames that a model declares of a shape. The first fault is thrown, but for names whose faces
+ * aren't there as they should be, if somebody hears of these: the others are right all the same.
+ */
 export function resolveEntryInterfaces(
   config: ReplicadShapeConfig,
   context: ReplicadContext,
   solids: MeasuredSolids,
+  onMissing?: OnMissing,
 ): ReplicadShapeConfig {
   const { interfaces, ...others } = config;
   if (!interfaces) return others;
   const { shape, name: entryName } = config;
   // OpenCascade never ends measuring the faces of a solid without a finite size.
   if (!isDrawing(shape) && !context.meshMemo.boxOf(shape)) return config;
-  const entry = { entryName, queries: createEntryFaceQueries(shape, context, solids) };
+  const queries = createEntryFaceQueries(shape, context, solids);
+  const entry = { entryName, queries, onMissing };
   const resolvedInterfaces = Object.entries(interfaces).flatMap(([key, declaration]) => {
     checkAuthoringKey(key, entryName);
     return isPlainRecord(declaration) ? resolveDeclaration(key, declaration, entry) : [];
@@ -56,17 +65,31 @@ function resolveDeclaration(
   switch (known.kind) {
     case 'face':
     case 'axis':
-      return resolveSingleFaceInterface(name, known, entry);
+      return resolveFace(name, known, entry);
     case 'group':
       if (!Array.isArray(known.members)) refuse(name, entry, 'group() takes a list of its members');
-      return known.members.map((member, index) =>
-        resolveSingleFaceInterface(`${name}[${index + 1}]`, member, entry),
+      return known.members.flatMap((member, index) =>
+        resolveFace(`${name}[${index + 1}]`, member, entry),
       );
     case 'datum':
       validateDatumFrame(name, known, entry);
       return { kind: 'datum', name, origin: known.origin, xAxis: known.xAxis, zAxis: known.zAxis };
     default:
       return []; // left for tools that know more kinds
+  }
+}
+
+function resolveFace(
+  name: string,
+  declaration: FaceDeclaration,
+  entry: Entry,
+): ResolvedInterface[] {
+  try {
+    return [resolveSingleFaceInterface(name, declaration, entry)];
+  } catch (error) {
+    if (!(error instanceof MissingFaceError) || !entry.onMissing) throw error;
+    entry.onMissing(error.message);
+    return [];
   }
 }
 
@@ -87,11 +110,11 @@ function resolveSingleFaceInterface(
   if (!face || found.length > 1) {
     const candidates = face ? `; candidates: ${describeFaces(found)}` : '';
     const reason = `face finder matched ${found.length} faces, expected exactly 1${candidates}`;
-    refuse(name, entry, reason);
+    throw new MissingFaceError(refusal(name, entry, reason));
   }
   if (kind === 'axis' && face.geomType !== 'CYLINDRE' && face.geomType !== 'CONE') {
     const reason = `axis() requires a cylindrical or conical face, but the resolved face is ${describeFace(face)}`;
-    refuse(name, entry, reason);
+    throw new MissingFaceError(refusal(name, entry, reason));
   }
   return { kind, name, faceIndex: faces.indexOf(face) };
 }
@@ -137,6 +160,13 @@ function isTriple(value: unknown): boolean {
   return Array.isArray(value) && value.length === 3 && value.every(Number.isFinite);
 }
 
-function refuse(interfaceName: string, { entryName }: Entry, reason: string): never {
-  throw new Error(`Metrova interface '${interfaceName}' on entry '${entryName}': ${reason}`);
+/** The declaration is written well, but the geometry has another form than it says. */
+class MissingFaceError extends Error {}
+
+function refuse(interfaceName: string, entry: Entry, reason: string): never {
+  throw new Error(refusal(interfaceName, entry, reason));
+}
+
+function refusal(interfaceName: string, { entryName }: Entry, reason: string): string {
+  return `Metrova interface '${interfaceName}' on entry '${entryName}': ${reason}`;
 }
