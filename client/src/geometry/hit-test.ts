@@ -32,7 +32,9 @@ export interface Hits {
   readonly cutFace: CutFaceHit | undefined;
 }
 
-const ON_CUT_FACE = 0.004; // of the distance: who points beside an outline meets it a little behind the face
+// Of the distance to a cut face: how far behind it something may be met that lies in it.
+const ON_CUT_FACE = 1e-4;
+const ON_OUTLINE = 0.004; // who points beside an outline meets it farther away
 
 /** Gives what is under the pointer, but nothing that can't be seen. */
 export function hitTest(
@@ -58,11 +60,12 @@ export function hitTest(
     const { others } = object.userData as SectionLinesData;
     return !isCutAway(point, others);
   });
-  const farthest = cutFace ? cutFace.distance * (1 + ON_CUT_FACE) : Infinity;
+  const isInFront = (slack: number) => (hit: Intersection) =>
+    !cutFace || hit.distance <= cutFace.distance * (1 + slack);
   return {
-    hits: [...hits, ...lines]
-      .filter(({ distance }) => distance <= farthest)
-      .toSorted((one, other) => one.distance - other.distance),
+    hits: [...hits.filter(isInFront(ON_CUT_FACE)), ...lines.filter(isInFront(ON_OUTLINE))].toSorted(
+      (one, other) => one.distance - other.distance,
+    ),
     cutFace,
   };
 }
