@@ -119,6 +119,7 @@ const retryMilliseconds: Readonly<Record<string, number>> = {
   ENGINE_UNAVAILABLE: 2000,
   DISK_FULL: 60_000,
   ENOSPC: 60_000,
+  ENGINE_FAILED: 60_000, // Git says of a full disk in words alone
 };
 
 /** Windows bounds the length of paths, and Git has long names of its own below this one. */
