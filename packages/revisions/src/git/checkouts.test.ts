@@ -43,6 +43,32 @@ test('Git isn’t started in another repository that a Git folder names as its c
   expect(existsSync(join(claimed, 'index'))).toBe(false);
 });
 
+test('tells when Git has asked for the words of a commit, but not when there was nothing to commit', async () => {
+  const { folder, git } = createRepository();
+  const { port } = openProject({ repositoryPath: folder });
+  const isAsked = async () => (await port.commitAskedAt()) !== undefined;
+  const write = (text: string) => writeFileSync(join(folder, 'a'), text);
+  const inVain = (...args: readonly string[]) =>
+    expect(() => git('-c', 'core.editor=false', 'commit', ...args)).toThrow();
+  write('1');
+  git('add', '.');
+  inVain();
+  expect(await isAsked()).toBe(true);
+  git('commit', '--quiet', '--message=By hand');
+  expect(await isAsked()).toBe(false);
+  write('2');
+  for (const args of [[], ['--message=Nothing is staged']]) {
+    inVain(...args);
+    expect(await isAsked()).toBe(false);
+  }
+  inVain('--amend');
+  expect(await isAsked()).toBe(true);
+  git('commit', '--quiet', '--amend', '--message=Other words');
+  git('add', '.');
+  inVain();
+  expect(await isAsked()).toBe(true);
+});
+
 test('checkouts are listed as they are after whatever the person’s own Git does', async () => {
   const { folder, git } = createRepository();
   const commit = ['commit', '--quiet', '--allow-empty', '--message=By hand'];

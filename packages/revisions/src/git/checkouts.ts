@@ -210,7 +210,12 @@ export function createCheckouts(
       const timeOf = async (path: string) => (await stat(path).catch(() => undefined))?.mtimeMs;
       const asked = await timeOf(join(admin, 'COMMIT_EDITMSG'));
       const moved = await timeOf(join(admin, headLog));
-      return asked !== undefined && asked > (moved ?? 0) ? asked : undefined;
+      if (asked === undefined || asked <= (moved ?? 0)) return undefined;
+      // The same file is left by a Git that had "nothing to commit".
+      const compare = ['diff-index', '--cached', '--quiet', 'HEAD', '--'];
+      const hasStaged = (await store.run([...placeOf(root), ...compare])).exitCode !== 0;
+      const isAsked = hasStaged || isReworded((await textIn(admin, 'COMMIT_EDITMSG')) ?? '');
+      return isAsked ? asked : undefined;
     },
 
     async personsFolderOf(branch: string): Promise<string | undefined> {
@@ -344,6 +349,12 @@ function idOfFolder(name: string): string {
 
 /** Git's list of all that the checkout has stood on. */
 const headLog = 'logs/HEAD';
+
+/** Whether an editor got the words of the last commit: below them, Git explains what to do. */
+function isReworded(message: string): boolean {
+  const isExplained = /^[#;@!$%^&|:][ \t]/m.test(message); // by whichever sign the person marks comments
+  return isExplained && /^[^\s#;@!$%^&|:]/.test(message);
+}
 
 /** Git may have shortened the log, so it can begin within a line. A renamed branch has a line to no commit at all. */
 function movesIn(log: string) {

@@ -24,13 +24,13 @@ test('a commit gets its own words, however long they take, and what is edited me
   const editor = join(folder, '.git/editor');
   // People save the draft of a longer message, too.
   const lines = [
-    'echo "Wider plate" > "$1"',
+    'sed -i "1s/.*/Wider plate/" "$1"',
     'until [ -e .git/done ]; do touch "$1"; sleep 0.05; done',
   ];
   writeFileSync(editor, ['#!/bin/sh', ...lines].join('\n'));
   chmodSync(editor, 0o755);
   const env = { ...personsEnvironment, GIT_EDITOR: editor };
-  const committed = promisify(execFile)('git', ['commit', '--allow-empty'], { cwd: folder, env });
+  const committed = promisify(execFile)('git', ['commit', '--amend'], { cwd: folder, env });
   await expect.poll(() => revisions.port.commitAskedAt()).toBeGreaterThan(0);
   const looks = vi.spyOn(revisions.port, 'commitAskedAt');
   write('cube(2);');
@@ -39,11 +39,12 @@ test('a commit gets its own words, however long they take, and what is edited me
   writeFileSync(join(folder, '.git/done'), '');
   await committed;
   await expect.poll(() => git('show', 'HEAD:model.scad')).toBe('cube(2);');
-  expect(titles().slice(1)).toEqual(['Wider plate', 'By hand']);
+  expect(titles().slice(1)).toEqual(['Wider plate']);
 });
 
 test('nothing waits for a commit that was given up, once somebody goes on', async () => {
   const { folder, git, write } = await openBesideTerminal();
+  expect(() => git('-c', 'core.editor=false', 'commit', '--amend')).toThrow();
   const message = join(folder, '.git/COMMIT_EDITMSG');
   const now = Date.now() / 1000;
   utimesSync(join(folder, '.git/logs/HEAD'), now - 60, now - 60);
