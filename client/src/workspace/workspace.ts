@@ -21,6 +21,7 @@ import { SavedViews } from '../viewer/saved-views.ts';
 import type { ViewerState } from '../viewer/state.ts';
 import { drawTab } from './draw-tab.tsx';
 import { FilesState } from './files-state.ts';
+import { firstModels } from './first-models.ts';
 import { KeptLayout } from './kept-layout.ts';
 import { labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
 import { usesFile } from './uses-file.ts';
@@ -202,7 +203,7 @@ export class Workspace {
         () => [],
       ),
     );
-    await this.#openFirst((await Promise.all(looks)).flat()); // some may be gone since
+    await this.#openFirst(firstModels((await Promise.all(looks)).flat())); // some may be gone since
   }
 
   async addExample(): Promise<void> {
@@ -361,9 +362,7 @@ export class Workspace {
       effect(() => {
         const { value: rows = [] } = this.files.rows;
         const paths = rows.flatMap(({ kind, path }) => (kind === 'file' ? path : []));
-        const surely = paths.filter(isSurelyModelName);
-        const maybe = paths.filter((path) => isModelName(path) && !isSurelyModelName(path));
-        void inOrder(() => this.#openFirst([...surely, ...maybe]));
+        void inOrder(() => this.#openFirst(firstModels(paths)));
       }),
     );
     this.scope.own(

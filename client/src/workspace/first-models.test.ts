@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest';
+
+const runtimeKernelIds = ['plovanite', 'jscad', 'replicad', 'build123d', 'brep', 'assimp'];
+vi.stubGlobal('qivPage', { bootstrap: { runtimeKernelIds } });
+const { firstModels } = await import('./first-models.ts');
+
+test.each([
+  ['carriage-600.stl carriage.stl carriage.ts rail.ts', 'carriage.ts'],
+  ['carriage-600.stl carriage.scad', 'carriage.scad'],
+  ['case.stl flash.py', 'case.stl'],
+  ['case.stl old/case.py', 'case.stl'],
+  ['casement.stl case.py', 'casement.stl'],
+  ['notes.md plate.ts', 'plate.ts'],
+])('of %s, %s is shown first', (paths, first) => {
+  expect(firstModels(paths.split(' '))[0]).toBe(first);
+});

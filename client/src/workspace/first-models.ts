@@ -1,0 +1,25 @@
+import { fileNameOf, parentPathOf } from '@zorlen/core';
+import { isModelName, isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
+
+/**
+ * The files of a project that may be models, in the order in which one is looked for to begin with. Scripts come last, since
+ * many do other work. But what was saved from one, such as "carriage.stl" from "carriage.ts", comes after it.
+ */
+export function firstModels(paths: readonly string[]): readonly string[] {
+  const surely = paths.filter(isSurelyModelName);
+  const scripts = paths.filter((path) => isModelName(path) && !isSurelyModelName(path));
+  const sources = [...surely, ...scripts].filter((path) => !isWrittenByProgram(path));
+  const inOrder = surely.flatMap((path) =>
+    isWrittenByProgram(path)
+      ? [...sources.filter((source) => isNamedAfter(path, source)), path]
+      : path,
+  );
+  return Array.from(new Set([...inOrder, ...scripts]));
+}
+
+/** Exports add values to the name of their source, as "carriage-600.stl", or a number. */
+function isNamedAfter(path: string, source: string): boolean {
+  const [stem = '', sourceStem = ''] = [path, source].map((one) => fileNameOf(one).split('.')[0]);
+  const isAlike = stem === sourceStem || /^[- ]/.test(stem.slice(sourceStem.length));
+  return parentPathOf(path) === parentPathOf(source) && stem.startsWith(sourceStem) && isAlike;
+}
