@@ -52,7 +52,7 @@ const knownSoundness = new WeakMap<TopoDS_Shape, boolean>(); // of a thousand fa
 function isSound(oc: Bindings, shape: TopoDS_Shape): boolean {
   return knownSoundness.getOrInsertComputed(shape, () => {
     const analyzer = analyzerOf(oc, shape);
-    analyzer.Init(shape, false);
+    analyzer.Init(shape, true); // with the geometry, whose faults leave most gaps
     return analyzer.IsValid();
   });
 }

@@ -21,6 +21,7 @@ import {
 import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
+import { explainForgottenAwait } from './forgotten-await.ts';
 import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import type { MeasuredSolids } from './interfaces/face-queries.ts';
@@ -69,7 +70,10 @@ async function buildModel(
   if (!model.success) throw new ReplicadBuildError(model.issues);
   const { exports, code } = model.data;
   const run = { ...errorContextOf(model.data), ...librarySources };
-  const formatError = (thrown: unknown) => formatOcRuntimeError(thrown, openCascade, run);
+  const formatError = (thrown: unknown) => {
+    const issue = formatOcRuntimeError(thrown, openCascade, run);
+    return { ...issue, message: explainForgottenAwait(issue.message, code) };
+  };
   const { signal } = runtime;
   try {
     const result = await createGeometry(exports, { parameters, signal, formatError }, context);
