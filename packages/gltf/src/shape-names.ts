@@ -15,9 +15,18 @@ export function resolveShapeName(shape: {
   return usableShapeName(shape.name, shape.source !== 'authored') ?? formatShapeName(shape.index);
 }
 
-/** Gives the name, or its first free numbered form when it is taken, and records it as used. */
-export function uniqueShapeName(name: string, usedNames: UsedNames): string {
-  return claimUnique(name, usedNames, ' ');
+/**
+ * Gives the name, or its first free numbered form when it is taken, and records it as used. `given` gets to know what each name
+ * became.
+ */
+export function uniqueShapeName(
+  name: string,
+  usedNames: UsedNames,
+  given?: Map<string, string[]>,
+): string {
+  const unique = claimUnique(name, usedNames, ' ');
+  given?.getOrInsertComputed(name, () => []).push(unique);
+  return unique;
 }
 
 /** The name of a shape that has none of its own. People count from 1. */

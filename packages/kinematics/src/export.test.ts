@@ -54,3 +54,24 @@ test('warns of a mechanism that throws, and says where', async () => {
     issues: [{ severity: 'warning', message, location, code: 'RUNTIME' }],
   });
 });
+
+test.for<[what: string, links: object, warnings: readonly string[]]>([
+  [
+    'the name of four alike',
+    { rail: { shapes: ['Rail'] }, carriage: { shapes: ['Plate', 'Bearing'] } },
+    [
+      'Mechanism /links/carriage: Of 4 parts named "Bearing", link "carriage" carries only the first. List the others, too: "Bearing 2" and so on.',
+    ],
+  ],
+  ['two of them', { rail: {}, a: { shapes: ['Bearing'] }, b: { shapes: ['Bearing 2'] } }, []],
+  ['what stands still', { rail: { shapes: ['Bearing'] }, carriage: { shapes: ['Plate'] } }, []],
+])('a mechanism that lists %s', async ([, links, warnings]) => {
+  const givenNames = new Map([
+    ['Plate', ['Plate']],
+    ['Bearing', ['Bearing', 'Bearing 2', 'Bearing 3', 'Bearing 4']],
+  ]);
+  const module = { mechanism: { root: 'rail', links } };
+  const asked = { module, parameters: {}, kernelId: 'replicad', formatError };
+  const { issues } = await readMechanismExport({ ...asked, givenNames });
+  expect(issues.map(({ message }) => message)).toEqual(warnings);
+});

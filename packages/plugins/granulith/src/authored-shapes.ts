@@ -1,5 +1,6 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import type { GivenNames } from '@zorlen/kinematics';
 import { Body } from '@zorlen/voxels';
 import { isAuthoredMesh, validateMeshArrays } from './authored-meshes.ts';
 import {
@@ -19,6 +20,7 @@ export interface NamedShape {
 
 export interface AuthoredShapes {
   readonly shapes: readonly NamedShape[];
+  readonly givenNames: GivenNames;
   readonly resources?: ModelResources;
 }
 
@@ -33,12 +35,13 @@ export function readShapes(returned: unknown): AuthoredShapes {
   const resources = snapshotResources(model);
   const textureCount = resources?.textures?.length ?? 0;
   const usedNames: UsedNames = new Map();
+  const givenNames: GivenNames = new Map();
   const shapes = [model['shapes']].flat().map((value: unknown, index) => {
     const isNamed = isPlainRecord(value) && !isAuthoredMesh(value);
     const { name, shape, material }: PlainRecord = isNamed ? value : { shape: value };
     const authored = typeof name === 'string' ? name : undefined;
     const wanted = resolveShapeName({ index, name: authored, source: 'authored' });
-    const unique = uniqueShapeName(wanted, usedNames);
+    const unique = uniqueShapeName(wanted, usedNames, givenNames);
     const looks = snapshotMaterial(material, `material of shape ${index + 1}`, textureCount);
     return {
       name: unique,
@@ -46,7 +49,7 @@ export function readShapes(returned: unknown): AuthoredShapes {
       ...(looks && { material: looks }),
     };
   });
-  return { shapes, ...(resources && { resources }) };
+  return { shapes, givenNames, ...(resources && { resources }) };
 }
 
 function sourceOf(shape: unknown, name: string, index: number): Body | CollectedMesh {

@@ -91,7 +91,7 @@ export async function evaluate(
     if (returned === undefined || returned === null) {
       return { handle: { shapes: [] }, issues: [createNothingReturnedIssue(kernelId)] };
     }
-    const { shapes, resources } = readShapes(returned);
+    const { shapes, givenNames, resources } = readShapes(returned);
     const meshed = await meshShapes(shapes, {
       ...meshing,
       runtime: mesher,
@@ -104,6 +104,7 @@ export async function evaluate(
       module: exports,
       parameters: structuredClone(parameters),
       kernelId,
+      givenNames,
       formatError,
     });
     const { mechanism, issues } = await untilAborted(reading, signal);

@@ -98,11 +98,12 @@ async function createGeometry(
   const running = Promise.try(runModel, exports, beginMain(parameters), context.modelLibrary);
   const returned = await untilAborted(running, signal);
   checkAbort(); // the library takes some errors for an answer, also that the model shall stop
-  const { shapes, issues } = createBasicShapeConfig(returned, context.replicadLibrary);
+  const { shapes, givenNames, issues } = createBasicShapeConfig(returned, context.replicadLibrary);
   const reading = readMechanismExport({
     module: exports,
     parameters: structuredClone(parameters),
     kernelId,
+    givenNames,
     formatError,
   });
   const { issues: mechanismIssues, ...mechanism } = await untilAborted(reading, signal);

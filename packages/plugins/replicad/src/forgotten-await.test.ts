@@ -23,7 +23,7 @@ test.for([
       import { importSTEP, makeCylinder } from 'replicad';
       import file from './plate.step';
       const read = async () => makeCylinder(1, 1) ?? importSTEP(file);
-      export default ${body.includes('await') ? 'async ' : ''}() => { ${body} };`,
+      export default ${body!.includes('await') ? 'async ' : ''}() => { ${body} };`,
     'plate.step': plate,
   });
   const message = await evaluate('a.ts').then(String, ({ issues }) => issues[0].message as string);

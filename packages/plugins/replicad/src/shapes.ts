@@ -1,6 +1,7 @@
 import { isPlainRecord } from '@zorlen/core';
 import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import type { ShapeAppearance } from '@zorlen/gltf/shape-scene';
+import type { GivenNames } from '@zorlen/kinematics';
 import { createEmptyShapeIssue } from '@zorlen/opencascade';
 import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
@@ -18,9 +19,14 @@ import { originOf } from './library/routing.ts';
 export function createBasicShapeConfig(
   returned: unknown,
   library: ReplicadLibrary,
-): { readonly shapes: readonly ReplicadShapeConfig[]; readonly issues: readonly KernelIssue[] } {
+): {
+  readonly shapes: readonly ReplicadShapeConfig[];
+  readonly givenNames: GivenNames;
+  readonly issues: readonly KernelIssue[];
+} {
+  const givenNames: GivenNames = new Map();
   if (returned === undefined || returned === null) {
-    return { shapes: [], issues: [createNothingReturnedIssue(kernelId)] };
+    return { shapes: [], givenNames, issues: [createNothingReturnedIssue(kernelId)] };
   }
   const usedNames: UsedNames = new Map();
   const shapes = deliveredItems(returned)
@@ -38,12 +44,13 @@ export function createBasicShapeConfig(
         ...looks,
         origin: originOf(shape),
         shape: shape as AnyShape | Drawing,
-        name: uniqueShapeName(name, usedNames),
+        name: uniqueShapeName(name, usedNames, givenNames),
       };
     });
   const reasons = new Map(shapes.map((config) => [config, emptinessOf(config.shape)]));
   return {
     shapes: shapes.filter((config) => reasons.get(config) === undefined),
+    givenNames,
     issues: shapes.flatMap((config) => {
       const reason = reasons.get(config);
       return reason === undefined

@@ -1,6 +1,6 @@
 import { untilAborted, type JsonObject } from '@zorlen/core';
 import { validateGlbResources } from '@zorlen/gltf';
-import { readMechanismExport } from '@zorlen/kinematics';
+import { readMechanismExport, type GivenNames } from '@zorlen/kinematics';
 import type {
   KernelEvaluateRequest,
   KernelEvaluateResult,
@@ -63,18 +63,23 @@ export function evaluate(
     const formatError = (thrown: unknown) => formatSmlibError(thrown, run);
     try {
       const output = await runMain(exports, parameters, runtime.signal, context);
-      const reading = readMechanismExport({
-        module: exports,
-        parameters: structuredClone(parameters),
-        kernelId,
-        formatError,
-      });
-      const { issues, ...mechanism } = await untilAborted(reading, runtime.signal);
+      const givenNames: GivenNames = new Map();
       const nothing = output === undefined || output === null;
       const { defaultName } = exports;
       const shapes = nothing
         ? { shapes: [], drawings: [] }
-        : sortShapes(context, output, typeof defaultName === 'string' ? defaultName : undefined);
+        : sortShapes(context, output, {
+            defaultName: typeof defaultName === 'string' ? defaultName : undefined,
+            givenNames,
+          });
+      const reading = readMechanismExport({
+        module: exports,
+        parameters: structuredClone(parameters),
+        kernelId,
+        givenNames,
+        formatError,
+      });
+      const { issues, ...mechanism } = await untilAborted(reading, runtime.signal);
       return {
         handle: { ...shapes, ...readResources(exports), ...mechanism },
         ...offersFor(shapes, context.library),

@@ -1,15 +1,23 @@
 import { isPlainRecord } from '@zorlen/core';
 import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import type { ShapeAppearance } from '@zorlen/gltf/shape-scene';
+import type { GivenNames } from '@zorlen/kinematics';
 import { z } from 'zod';
 import type { DrawnShape, MeshableShape, ShapeConfig } from './handle.ts';
 import type { KestrelioLibrary } from './library.ts';
+
+export interface NamingOptions {
+  /** Of shapes that the model gives no name. */
+  readonly defaultName?: string | undefined;
+  /** Gets to know what the names of the shapes became. */
+  readonly givenNames?: GivenNames;
+}
 
 /** The shapes in what a model's `main` returned, each with its own name and looks. */
 export function normalizeRenderShapes(
   library: KestrelioLibrary,
   output: unknown,
-  defaultName?: string,
+  { defaultName, givenNames }: NamingOptions = {},
 ): readonly ShapeConfig[] {
   const usedNames: UsedNames = new Map();
   const items = flattenOutput(output).flatMap((item, index) =>
@@ -32,7 +40,7 @@ export function normalizeRenderShapes(
       ...normalizeAppearance(looks, colorOf(library, shape)),
       ...(strokeType !== undefined && { strokeType }),
       shape,
-      name: uniqueShapeName(resolved, usedNames),
+      name: uniqueShapeName(resolved, usedNames, givenNames),
       ...(group !== undefined && { group }),
     };
   });

@@ -10,16 +10,16 @@ import type {
   SmlibHandle,
 } from './handle.ts';
 import type { SmlibKernelContext } from './context.ts';
-import { isMeshableShape, normalizeRenderShapes } from './shapes.ts';
+import { isMeshableShape, normalizeRenderShapes, type NamingOptions } from './shapes.ts';
 
 /** What a model returned: bodies, faces and meshes for the model's view, edges and wires as drawings. */
 export function sortShapes(
   context: SmlibKernelContext,
   output: unknown,
-  defaultName?: string,
+  naming: NamingOptions,
 ): Pick<SmlibHandle, 'shapes' | 'drawings'> {
   const { library } = context;
-  const configs = normalizeRenderShapes(library, joinOutlines(context, output), defaultName);
+  const configs = normalizeRenderShapes(library, joinOutlines(context, output), naming);
   const isModel = (config: ShapeConfig): config is ShapeConfig<MeshableShape> =>
     isMeshableShape(library, config.shape);
   const isDrawing = (config: ShapeConfig): config is ShapeConfig<DrawnShape> => !isModel(config);
