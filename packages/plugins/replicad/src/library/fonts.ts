@@ -1,7 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { messageOf, sha256Hex } from '@zorlen/core';
+import type { Blueprints } from 'replicad';
+import { drawLetters, type TextPlacement } from './letters.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
+
+type TextConfig = TextPlacement & { readonly fontFamily?: string | undefined };
+type PlaneConfig = NonNullable<Parameters<ReplicadLibrary['sketchText']>[2]>;
 
 const HINT =
   'Put one into the project, import it, as in "import font from \'./font.ttf\'", and call "await loadFont(font)".';
@@ -40,19 +45,12 @@ export function createFontFunctions(library: ReplicadLibrary) {
     return workbenchFont;
   };
 
-  const inItsFont = <
-    Config extends { fontFamily?: string | undefined },
-    Rest extends unknown[],
-    Text,
-  >(
-    draw: (text: string, config?: Config, ...rest: Rest) => Text,
-  ) =>
-    function drawInFont(text: string, config?: Config, ...rest: Rest): Text {
-      const family = config?.fontFamily ?? 'default';
-      const font = findFont(family);
-      if (!font) console.warn(`The font "${family}" isn't loaded: the text is in another one.`);
-      return draw(text, { ...config!, fontFamily: font ?? findFont('default') }, ...rest);
-    };
+  function textBlueprints(text: string, config: TextConfig = {}): Blueprints {
+    const family = config.fontFamily ?? 'default';
+    const font = findFont(family);
+    if (!font) console.warn(`The font "${family}" isn't loaded: the text is in another one.`);
+    return drawLetters(library, library.getFont(font ?? findFont('default'))!, text, config);
+  }
 
   return {
     async loadFont(font: string | ArrayBuffer | Uint8Array, family = 'default', force = false) {
@@ -76,8 +74,14 @@ export function createFontFunctions(library: ReplicadLibrary) {
       const source = findFont(family);
       return source === undefined ? undefined : library.getFont(source);
     },
-    drawText: inItsFont(library.drawText),
-    sketchText: inItsFont(library.sketchText),
-    textBlueprints: inItsFont(library.textBlueprints),
+    textBlueprints,
+    drawText: (text: string, config?: TextConfig) =>
+      new library.Drawing(textBlueprints(text, config)),
+    sketchText(text: string, config?: TextConfig, { plane, origin }: PlaneConfig = {}) {
+      const outlines = textBlueprints(text, config);
+      return plane instanceof library.Plane
+        ? outlines.sketchOnPlane(plane)
+        : outlines.sketchOnPlane(plane, origin);
+    },
   };
 }

@@ -41,7 +41,7 @@ export function drawBeside(
 
   function drawSide(pen: Pen, curve: Curve2D): void {
     const end = besidePoint(curve, 1);
-    if (curve.geomType === 'LINE') {
+    if (isStraight(curve)) {
       pen.goTo(end);
     } else if (curve.geomType === 'CIRCLE') {
       const center = centerOf(curve);
@@ -89,6 +89,16 @@ export function drawBeside(
     drawCorner(pen, curve, next ?? curves[0]!, next ? besidePoint(next, 0) : start);
   }
   return pen.isUsed ? pen.done() : undefined;
+}
+
+/** Fonts also draw lines as curves, whose ends may have no direction. */
+function isStraight(curve: Curve2D): boolean {
+  if (curve.geomType === 'LINE') return true;
+  const [start, line] = [curve.firstPoint, directionOf(minus(curve.lastPoint, curve.firstPoint))];
+  return [0.2, 0.5, 0.8].every((part) => {
+    const place = minus(curve.value(parameterAt(curve, part)), start);
+    return Math.abs(cross(line, place)) < NEARNESS;
+  });
 }
 
 function centerOf(circle: Curve2D): Point2D {

@@ -1,0 +1,65 @@
+import type { Blueprint, Blueprints, Point2D } from 'replicad';
+import { toGroup } from './drawings/areas.ts';
+import { fillOutlines } from './drawings/filling.ts';
+import type { ReplicadLibrary } from './replicad-library.ts';
+
+type Font = NonNullable<ReturnType<ReplicadLibrary['getFont']>>;
+type PathCommand = ReturnType<Font['getPath']>['commands'][number];
+
+export interface TextPlacement {
+  readonly startX?: number | undefined;
+  readonly startY?: number | undefined;
+  readonly fontSize?: number | undefined;
+}
+
+/**
+ * Draws a text as its font fills it. The library itself refuses fonts whose letters have single points, and takes
+ * outlines that overlap, as an accent may its letter, for holes.
+ */
+export function drawLetters(
+  library: ReplicadLibrary,
+  font: Font,
+  text: string,
+  { startX = 0, startY = 0, fontSize = 16 }: TextPlacement = {},
+): Blueprints {
+  const composed = text.normalize('NFC'); // accents that are letters of their own would stand behind theirs
+  const missing = new Set(composed)
+    .values()
+    .filter((letter) => font.charToGlyphIndex(letter) === 0);
+  const named = [...missing].join('');
+  if (named) console.warn(`The font has no "${named}", and draws what it has for unknown letters.`);
+  // Models rely on it that "startX" moves a text to the left, as the library has it.
+  const { commands } = font.getPath(inReadingOrder(composed), -startX, -startY, fontSize);
+  return toGroup(library, fillOutlines(library, [...drawOutlines(library, commands)]));
+}
+
+/** Fonts are written from the left. What begins in Hebrew is turned round, but for words and numbers of others. */
+function inReadingOrder(text: string): string {
+  if (!/^\P{L}*\p{Script=Hebrew}/u.test(text)) return text;
+  const others =
+    /[[\p{L}\p{N}]--\p{Script=Hebrew}]+(?:\P{L}*[[\p{L}\p{N}]--\p{Script=Hebrew}]+)*|[^]/gv;
+  return (text.match(others) ?? []).toReversed().join('');
+}
+
+function* drawOutlines(
+  { BlueprintSketcher }: ReplicadLibrary,
+  commands: readonly PathCommand[],
+): Generator<Blueprint> {
+  let pen = new BlueprintSketcher();
+  let isEmpty = true;
+  for (const command of commands) {
+    if (command.type === 'M') pen = new BlueprintSketcher([command.x, -command.y]);
+    if (command.type === 'Z' || command.type === 'M') {
+      if (command.type === 'Z' && !isEmpty) yield pen.close();
+      isEmpty = true;
+      continue;
+    }
+    const end: Point2D = [command.x, -command.y];
+    const [x, y] = pen.penPosition;
+    if (Math.hypot(end[0] - x, end[1] - y) < 1e-9) continue;
+    isEmpty = false;
+    if (command.type === 'L') pen.lineTo(end);
+    else if (command.type === 'Q') pen.quadraticBezierCurveTo(end, [command.x1, -command.y1]);
+    else pen.cubicBezierCurveTo(end, [command.x1, -command.y1], [command.x2, -command.y2]);
+  }
+}
