@@ -96,6 +96,8 @@ function findEdge(
  * this id, or with the nearest one.
  */
 function edgeThrough(shape: LineSegments, place: Vector3, id: number): Outline | undefined {
+  const own = edgeWithId(shape, id);
+  if (own && isNear(own.points[0]!, place)) return own;
   const leaves = (edge: Outline) => Number(isNear(edge.points[0]!, place));
   return edgesThrough(shape, place).toSorted(
     (one, other) => leaves(other) - leaves(one) || Math.abs(one.id - id) - Math.abs(other.id - id),
