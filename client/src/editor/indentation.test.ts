@@ -1,6 +1,7 @@
-import { insertNewlineAndIndent } from '@codemirror/commands';
-import { EditorState } from '@codemirror/state';
+import { defaultKeymap } from '@codemirror/commands';
+import { keymap } from '@codemirror/view';
 import { expect, test } from 'vitest';
+import { Typist } from './fixtures/typist.ts';
 import { indentingLikeText } from './indentation.ts';
 import { languageOf } from './languages.ts';
 
@@ -18,11 +19,7 @@ test.each([
   ['plate.ts', 'function main() {\n    if (true) {\n        run();', '        '],
   ['plate.ts', 'function main() {\n\tif (true) {\n\t\trun();', '\t\t'],
 ])('in %s, a line after %j begins with %j', async (path, text, indentation) => {
-  let state = EditorState.create({
-    doc: text,
-    selection: { anchor: text.length },
-    extensions: [indentingLikeText(path), (await languageOf(path))!],
-  });
-  insertNewlineAndIndent({ state, dispatch: (change) => (state = change.state) });
-  expect(state.doc.line(state.doc.lines).text).toBe(indentation);
+  const keys = keymap.of(defaultKeymap);
+  const typist = new Typist([indentingLikeText(path), keys, (await languageOf(path))!], text);
+  expect(typist.type('\n').text).toBe(`${text}\n${indentation}`);
 });

@@ -8,7 +8,7 @@ const languages: readonly (readonly [endings: readonly string[], load: Load])[] 
   [['.ts', '.mts', '.cts'], async () => (await import('./script-languages.ts')).typedScript()],
   [['.js', '.mjs', '.cjs', '.jscad'], async () => (await import('./script-languages.ts')).script()],
   [['.json', '.gltf'], async () => (await import('@codemirror/lang-json')).json()],
-  [['.md'], markdown],
+  [['.md'], async () => (await import('./markdown.ts')).markdown()],
   [['.py'], python],
   [['.scad'], async () => stream((await import('./modelling-languages.ts')).openscad)],
   [['.kcl'], async () => stream((await import('./modelling-languages.ts')).kcl)],
@@ -30,11 +30,6 @@ export async function languageOf(path: string): Promise<LanguageSupport | undefi
   const name = path.toLowerCase();
   const found = languages.find(([endings]) => endings.some((ending) => name.endsWith(ending)));
   return found?.[1]();
-}
-
-/** With its keys, the library would write the signs of lists, and whoever types them too would have `- - two`. */
-async function markdown(): Promise<LanguageSupport> {
-  return (await import('@codemirror/lang-markdown')).markdown({ addKeymap: false });
 }
 
 async function python(): Promise<LanguageSupport> {

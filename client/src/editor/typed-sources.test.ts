@@ -20,7 +20,10 @@ const sources = {
     'module lamp(\nh⌄\n) {\ndifference() {\ncube(h);\nsphere(1);\n}\n}\nlamp(5);',
     'module lamp(\n  h\n) {\n  difference() {\n    cube(h);\n    sphere(1);\n  }\n}\nlamp(5);',
   ],
-  'notes.md': ['- one\n- two\n\n1. a\n2. b\n\nText', '- one\n- two\n\n1. a\n2. b\n\nText'],
+  'notes.md': [
+    '- one\n- two\n\n1. a\n2. b\n\n<details>Text</details>',
+    '- one\n- two\n\n1. a\n2. b\n\n<details>Text</details>',
+  ],
 } as const;
 
 const openProject = shareProject({
