@@ -114,3 +114,60 @@ test('a page gets an exact distance between two parts', async () => {
     result: { status: 'complete', fact: { distance: expect.closeTo(7) } },
   });
 });
+
+test('the tests that agents are shown hold for a box with its lid on, until the lid sinks in', async () => {
+  const skill = readFileSync(
+    join(import.meta.dirname, '../../../libs/chat/src/skills/system/geometric-tests/SKILL.md'),
+    'utf8',
+  );
+  const examples = Array.from(skill.matchAll(/```ts\n([^]*?)```/g), ([, code]) => code!);
+  const [imports = ''] = examples[0]!.split('\n');
+  const text = [imports, ...examples].join('\n').replaceAll(/\n(?=import )[^\n]*/g, '');
+  const write = (height: number) => {
+    const parts = `
+      import { makeBaseBox, makeCylinder } from 'replicad';
+      import { axis, datum, face } from '@zorlen/replicad/annotations';
+      export const defaultParams = { width: 40 };
+      const boxOf = ({ width }, bore) =>
+        makeBaseBox(width, 30, 20)
+          .cut(makeBaseBox(4, 26, 2).translate(width / 2 - 4, 0, 18))
+          .cut(makeCylinder(bore / 2, 20, [-10, 0, 0]));
+      const lidOf = ({ width }) =>
+        makeBaseBox(width, 30, 2)
+          .fuse(makeBaseBox(3.6, 25.6, 1.8).translate(width / 2 - 4, 0, -1.8))
+          .translateZ(${height});`;
+    const models = {
+      box: '(p) => boxOf(p, 8)',
+      lid: 'lidOf',
+      case: `(p) => [
+        {
+          shape: boxOf(p, 5),
+          name: 'Box',
+          interfaces: {
+            wall: face((f) => f.inPlane('YZ', 18)),
+            bolt: axis((f) => f.ofSurfaceType('CYLINDRE')),
+            top: face((f) => f.inPlane('XY', 20)),
+            origin: datum({ origin: [0, 0, 0], xAxis: [1, 0, 0], zAxis: [0, 0, 1] }),
+          },
+        },
+        { shape: lidOf(p), name: 'Lid', interfaces: { lip: face((f) => f.inPlane('YZ', 17.8)) } },
+      ]`,
+    };
+    for (const [name, model] of Object.entries(models)) {
+      writeFileSync(join(project, `${name}.ts`), `${parts}\nexport default ${model};`);
+    }
+  };
+  writeFileSync(join(project, 'f.metrova.ts'), text);
+  const failures = async () => {
+    const result = await openRunner().run({ files: ['f.metrova.ts'], testTimeout: patience });
+    return result.files[0]!.result.tests.flatMap(({ name, assertions, diagnostics }) =>
+      assertions.length > 0 && diagnostics.length === 0 && assertions.every(({ passed }) => passed)
+        ? []
+        : name,
+    );
+  };
+  write(20);
+  expect(await failures()).toEqual([]);
+  write(19.95);
+  expect(await failures()).toEqual(['the lid doesn’t cut into the box', 'the lid closes']);
+});
