@@ -149,3 +149,17 @@ test.for([true, false])('an STL file becomes solids to work on (binary: %s)', as
   ]);
   await expect(importSTL(new Blob(['solid']))).rejects.toThrow('This is no STL file');
 });
+
+test('rectangles may be as wide as their round ends', () => {
+  const { drawRoundedRectangle, measureVolume, sketchRoundedRectangle } = library;
+  const round = Math.PI * 25;
+  const areas = [
+    drawRoundedRectangle(10, 40, 5).sketchOnPlane(),
+    drawRoundedRectangle(10, 40, { rx: 5, ry: 5 }).sketchOnPlane(),
+    sketchRoundedRectangle(10, 40, 5),
+    drawRoundedRectangle(10, 10, 8).sketchOnPlane(),
+  ].map((sketch) => measureVolume((sketch as Sketch).extrude(1)));
+  expect(areas.map((area) => area - round)).toEqual(
+    [300, 300, 300, 0].map((area) => expect.closeTo(area, 6)),
+  );
+});

@@ -20,6 +20,7 @@ import { findSubshapesByHash } from './subshapes.ts';
 import { useProfileCopies } from './sweeps.ts';
 import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
+import { drawUprightSlots } from './upright-slots.ts';
 import { explainUsedShapes } from './used-shapes.ts';
 
 let loading: Promise<ReplicadLibrary> | undefined; // its classes are changed once
@@ -49,7 +50,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   refuseEmptyLines(library);
   meshEdgesAnew(library);
   const changed = {
-    ...refuseOtherSizes(useProfileCopies(library)),
+    ...refuseOtherSizes(drawUprightSlots(useProfileCopies(library))),
     ...createFontFunctions(library),
     importSTEP: createStepImport(library),
     importSTL: createStlImport(library),
