@@ -179,6 +179,21 @@ test('an outline is shown by its edges, but tells of them only where that is wan
   }
 });
 
+test('sketches are shown as what they go around', async () => {
+  const { handle, render } = await evaluate(`
+    const plate = replicad.drawRoundedRectangle(10, 6, 1);
+    return [
+      replicad.sketchCircle(3),
+      plate.cut(drawCircle(2)).sketchOnPlane('XZ', 5),
+      plate.fuse(drawCircle(2).translate(20, 0)).sketchOnPlane(),
+      replicad.draw().hLine(3).vLine(2).done().sketchOnPlane(),
+    ];`);
+  const { content } = await render(handle, {});
+  const { meshes } = readGlbJson(content as Uint8Array);
+  const modes = meshes!.map(({ primitives }) => primitives[0]!.mode ?? 4); // triangles, if it doesn't say
+  expect(modes).toEqual([4, 4, 4, 1]);
+});
+
 test('copies of a solid share its mesh, however they are placed', async () => {
   const { handle, render } = await evaluate(`
     const rod = makeCylinder(1, 4, [2, 0, 0]);
@@ -263,6 +278,7 @@ test('a drawing is a picture of its lines, Y up', async () => {
       drawing: [
         { id: 'Plan "A"', title: 'Plan "A"' },
         { id: 'Shape 2', title: 'Shape 2' },
+        { id: 'All', title: 'All' },
       ],
     },
   });
@@ -284,7 +300,10 @@ test('a drawing is a picture of its lines, Y up', async () => {
   expect((await draw('Shape 2')).content).toContain(
     'd="M 0 0 L 10 -5" fill="none" stroke="currentColor"',
   );
-  expect((await draw()).content).toContain('viewBox="-21'); // of both
+  const { content: both } = await draw('All');
+  expect(both).toContain('viewBox="-21');
+  expect(both).toContain('d="M 0 0 L 10 -5"');
+  expect((await draw()).content).toBe(both);
   await expect(draw('Other')).rejects.toThrow('requires at least one SVG shape');
 });
 
@@ -509,16 +528,6 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     'a name that nobody declared',
     modelOf('for (width = 1; width < 3; width += 1) box();'),
     { message: 'width is not defined. Declare it first: let width;' },
-  ],
-  [
-    'a sketch',
-    modelOf('return replicad.sketchCircle(3);'),
-    { message: expect.stringContaining('is a sketch. Extrude it, or return its face()') },
-  ],
-  [
-    'several sketches',
-    modelOf('return [drawCircle(9).cut(drawCircle(3)).sketchOnPlane()];'),
-    { message: expect.stringContaining('is a group of sketches. Extrude it') },
   ],
   [
     'an unfinished sketch',

@@ -25,7 +25,7 @@ import { kernelId } from './identity.ts';
 import { renderSvgDocument } from './render/drawings.ts';
 import { renderTessellated } from './render/render-solids.ts';
 import { memoAttributes } from './reuse/mesh-memo.ts';
-import { partitionRenderConfigs, type SolidConfig } from './shapes.ts';
+import { nameAllDrawings, partitionRenderConfigs, type SolidConfig } from './shapes.ts';
 import { exportStepModel } from './step/export-model.ts';
 
 export { initialize } from './context.ts';
@@ -42,7 +42,8 @@ export function render(
     const { svgConfigs, meshConfigs } = partitionRenderConfigs(handle.shapes);
     if (view === 'drawing') {
       return context.epochs.run(async () => {
-        const shown = svgConfigs.filter(({ name }) => name === (instance ?? name));
+        const isWhole = instance === undefined || instance === nameAllDrawings(svgConfigs);
+        const shown = isWhole ? svgConfigs : svgConfigs.filter(({ name }) => name === instance);
         const drawing = renderSvgDocument(shown);
         context.epochs.adopt(handle);
         return { content: drawing };

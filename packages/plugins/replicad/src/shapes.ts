@@ -32,7 +32,8 @@ export function createBasicShapeConfig(
   const shapes = deliveredItems(returned)
     .filter((item) => item !== undefined && item !== null)
     .map((item, index): ReplicadShapeConfig => {
-      const { shape, ...presentation } = isInputShape(item) ? item : { shape: item };
+      const { shape: given, ...presentation } = isInputShape(item) ? item : { shape: item };
+      const shape = showSketch(given, library);
       if (!(shape instanceof library.Shape || shape instanceof library.Drawing)) {
         throw new TypeError(
           `Invalid shape: what the model returned at place ${index + 1} is ${describeOther(shape, library)}.`,
@@ -60,16 +61,19 @@ export function createBasicShapeConfig(
   };
 }
 
-/** Sketches have no body yet, and people take them for shapes. */
-function describeOther(value: unknown, library: ReplicadLibrary): string {
-  const { BaseSketcher2d, CompoundSketch, Sketch, Sketcher, Sketches } = library;
-  const isOneOf = (...kinds: readonly (abstract new (...args: never[]) => object)[]) =>
-    kinds.some((kind) => value instanceof kind);
-  if (isOneOf(Sketch, CompoundSketch)) {
-    return 'a sketch. Extrude it, or return its face() or, if it is open, its wire';
+/** Sketches have no body yet. What they go around is shown as a flat sheet, as in the library's own workbench. */
+function showSketch(value: unknown, library: ReplicadLibrary): unknown {
+  const { CompoundSketch, Sketch, Sketches } = library;
+  if (value instanceof Sketch) {
+    const { wire } = value;
+    return isUsedUp(wire) || !wire.isClosed ? wire : value.face();
   }
-  if (isOneOf(Sketches)) return 'a group of sketches. Extrude it, or return its faces()';
-  if (isOneOf(BaseSketcher2d, Sketcher)) {
+  if (value instanceof CompoundSketch) return value.face();
+  return value instanceof Sketches ? value.faces() : value;
+}
+
+function describeOther(value: unknown, { BaseSketcher2d, Sketcher }: ReplicadLibrary): string {
+  if (value instanceof BaseSketcher2d || value instanceof Sketcher) {
     return 'an unfinished sketch. Call its close() or done(), and extrude what that gives';
   }
   return 'no shape and no drawing';
@@ -148,6 +152,13 @@ export function partitionRenderConfigs(shapes: readonly ReplicadShapeConfig[]): 
     svgConfigs: shapes.filter((config): config is DrawingConfig => isDrawing(config.shape)),
     meshConfigs: shapes.filter((config): config is SolidConfig => !isDrawing(config.shape)),
   };
+}
+
+/** What the picture of all drawings together is called, as for a laser that cuts one and engraves another. */
+export function nameAllDrawings(drawings: readonly DrawingConfig[]): string {
+  const usedNames: UsedNames = new Map();
+  for (const { name } of drawings) uniqueShapeName(name, usedNames);
+  return uniqueShapeName('All', usedNames);
 }
 
 export function isDrawing(shape: AnyShape | Drawing): shape is Drawing {
