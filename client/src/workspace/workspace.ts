@@ -280,6 +280,8 @@ export class Workspace {
   #noteTurn(): void {
     const { value: path } = this.shownFile;
     if (path === this.#latest || !this.dock.isUsed) return; // it was opened, or is there since the start
+    // Tabs that are closed or arranged anew also activate others for a moment.
+    if (path === undefined || !this.dock.isInFront({ kind: 'file', path })) return;
     this.#latest = path;
     this.#turnedTo.value = path;
   }
@@ -305,6 +307,7 @@ export class Workspace {
       return;
     }
     if (!(await this.#isModel(path)) || path !== this.#latest) return;
+    if (!this.dock.isOpen(modelTab)) return; // the person only reads and writes
     this.#activeViewer.value = tabKey(modelTab);
     this.#choose(path);
     if (!this.#sharesGroupWithView(path)) this.#bringViewToFront();
