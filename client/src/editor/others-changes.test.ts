@@ -19,6 +19,7 @@ class Text {
   }
   changeElsewhere(text: string) {
     for (const change of changesFromElsewhere(this.state, text)) this.dispatch(change);
+    expect(this.text).toBe(text);
   }
 }
 
@@ -58,7 +59,13 @@ test('"undo" and "redo" show only lines that have been there, whatever others ch
       const what = chance(8);
       if (what < 3) text.type(place, place, 'abc\n'[chance(4)]!);
       else if (what === 3) text.type(place, Math.min(place + chance(4), text.text.length), '');
-      else if (what === 4)
+      else if (what === 4 && chance(2)) {
+        // Several places at once, as an agent does it.
+        const others = lines.flatMap(
+          (old) => [[old], [`${old}${step}`], [], [`new ${step}`, old]][chance(4)]!,
+        );
+        text.changeElsewhere(others.join('\n'));
+      } else if (what === 4)
         text.changeElsewhere(lines.with(line, `${lines[line]}${step}`).join('\n'));
       else if (what === 5)
         text.changeElsewhere(lines.toSpliced(line, chance(2), `new ${step}`).join('\n'));

@@ -47,6 +47,8 @@ export function changesFromElsewhere(state: EditorState, text: string): Transact
 interface Place {
   readonly from: number;
   readonly to: number;
+  /** Whether "undo" may join lines there, as after Enter within one. */
+  readonly joinsLines: boolean;
 }
 
 /** Whether a change goes into a line that "undo" would change, or between two that it would join. */
@@ -54,9 +56,7 @@ function goesInto(place: Place, { from, to, insert }: TextChange, doc: Text): bo
   const [first, last] = [doc.lineAt(from), doc.lineAt(to)];
   const endsBelow = from === first.from && to === last.from && (!insert || insert.endsWith('\n'));
   const addsLines = from === to && (endsBelow || (from === first.to && insert.startsWith('\n')));
-  if (addsLines) {
-    return place.from < from && place.to >= from && doc.lineAt(place.from).from < place.from;
-  }
+  if (addsLines) return place.joinsLines && place.from < from && place.to >= from;
   return place.from <= (endsBelow ? to - 1 : last.to) && place.to >= first.from;
 }
 
@@ -64,14 +64,18 @@ function goesInto(place: Place, { from, to, insert }: TextChange, doc: Text): bo
 const undoablePlaces = StateField.define<readonly Place[]>({
   create: () => [],
   update(places, change) {
-    const { changes, docChanged } = change;
+    const { changes, docChanged, newDoc } = change;
     if (!docChanged) return places;
-    const all = places.map(({ from, to }) => ({
+    const all = places.map(({ from, to, joinsLines }) => ({
+      joinsLines,
       from: changes.mapPos(from, -1),
       to: changes.mapPos(to, 1),
     }));
     if (change.annotation(Transaction.addToHistory) !== false) {
-      changes.iterChangedRanges((_from, _to, from, to) => all.push({ from, to }));
+      changes.iterChangedRanges((_from, _to, from, to) => {
+        const first = newDoc.lineAt(from);
+        all.push({ from, to, joinsLines: first.from < from && first.to < to });
+      });
     }
     return joined(all);
   },
@@ -82,7 +86,8 @@ function joined(places: readonly Place[]): readonly Place[] {
   for (const place of places.toSorted((one, other) => one.from - other.from)) {
     const last = result.at(-1);
     if (last && place.from <= last.to) {
-      result[result.length - 1] = { from: last.from, to: Math.max(last.to, place.to) };
+      const joinsLines = last.joinsLines || place.joinsLines;
+      result[result.length - 1] = { from: last.from, to: Math.max(last.to, place.to), joinsLines };
     } else result.push(place);
   }
   return result;
