@@ -41,8 +41,10 @@ export async function watchGitMoves(
       let isOver = false;
       let callOff = () => {};
       const look = async () => {
-        const places = project.state.checkouts.map((one) => hasMoved(one.id, rootOf(one)));
-        const moved = await Promise.all(places).catch((): boolean[] => []); // a folder may just be put away
+        const looks = project.state.checkouts.map(
+          (one) => hasMoved(one.id, rootOf(one)).catch(() => false), // its folder may just be put away
+        );
+        const moved = await Promise.all(looks);
         if (isOver) return;
         // Qiv's own saves are known, and reading the checkouts after each would delay what comes from other computers.
         if (moved.includes(true)) project.send({ type: 'readBranches' });
