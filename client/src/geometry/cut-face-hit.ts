@@ -11,6 +11,7 @@ import {
 } from 'three';
 import { isCutAway, type Cut } from './cuts.ts';
 import { facesOf } from './section-caps.ts';
+import { solidsOf } from './solids-of.ts';
 
 /** Where the pointer meets material that a cut has opened. */
 export interface CutFaceHit {
@@ -38,7 +39,10 @@ export function hitCutFace(
     })
     .toSorted((one, other) => one.distance - other.distance);
   if (faces.length === 0) return undefined;
-  const crossings = surfaces.map((object) => ({ object, all: crossingsOf(object, raycaster) }));
+  const crossings = solidsOf(surfaces).map((solid) => ({
+    object: solid[0]!,
+    all: solid.flatMap((surface) => crossingsOf(surface, raycaster)),
+  }));
   for (const face of faces) {
     const opened = crossings.find(({ all }) => isWithin(face.distance, all));
     if (opened) return { ...face, object: opened.object };

@@ -20,12 +20,13 @@ import {
 } from 'three';
 import { clippingPlanesOf, type Cut } from './cuts.ts';
 import { createSectionLines, type CutFace } from './section-lines.ts';
+import { solidsOf } from './solids-of.ts';
 
 const HATCH_PIXELS = 9; // from line to line
 
 /**
  * Closes the faces that planes cut open. Where a line of sight leaves a solid more often than it enters it in front of
- * a plane, the plane shows its inside: the graphics card counts that for each surface and plane, and then draws the
+ * a plane, the plane shows its inside: the graphics card counts that for each solid and plane, and then draws the
  * plane there. The geometry itself is never cut, so a cut can be moved as fast as the model is drawn.
  */
 export function createSectionCaps(
@@ -36,14 +37,16 @@ export function createSectionCaps(
   const caps = new Group();
   const faces = cuts.flatMap((cut) => facesOf(cut, cuts));
   let order = 0;
-  for (const surface of surfaces) {
+  for (const solid of solidsOf(surfaces)) {
     for (const face of faces) {
       order += 3; // each counts by itself
-      caps.add(
-        createCounter(surface, face.plane, BackSide, order),
-        createCounter(surface, face.plane, FrontSide, order + 1),
-        createCap(surface, face, bounds, order + 2),
-      );
+      for (const surface of solid) {
+        caps.add(
+          createCounter(surface, face.plane, BackSide, order),
+          createCounter(surface, face.plane, FrontSide, order + 1),
+        );
+      }
+      caps.add(createCap(solid[0]!, face, bounds, order + 2));
     }
   }
   for (const face of faces) caps.add(createSectionLines(surfaces, face));
