@@ -1,4 +1,5 @@
 import { nextCornerOf, numberEdges } from './number-edges.ts';
+import { faceSlivers } from './sliver-normals.ts';
 import { computeNormal, dot, vectorAt } from './vectors.ts';
 import { weldTriangles } from './weld.ts';
 
@@ -19,6 +20,7 @@ export function detectEdges(
   const cosLimit = Math.cos((thresholdDegrees * Math.PI) / 180);
 
   const edges = numberEdges(mesh.corners, mesh.positions.length / 3);
+  faceSlivers(normals, { ...mesh, edges });
   const waiting = new Int32Array(edges.length * 2).fill(NONE); // the corner where each edge has no neighbour yet
   const found: number[] = []; // the corners where the segments begin
   for (let corner = 0; corner < edges.length; corner += 1) {
