@@ -4,8 +4,10 @@ import { OpenScadEngine } from '../src/index.ts';
 import { measureWithEngine } from './measure-with-engine.ts';
 import { loadOpenScad, type Measures } from './openscad.ts';
 import { randomModel } from './random-models.ts';
+import { randomRelief } from './random-reliefs.ts';
 
 const ALIKE = 5e-3; // curved sides are divided a little differently
+const RELIEFS = 5; // each fifth model is one
 
 const [folder = ''] = process.argv.slice(2);
 process.on('uncaughtException', () => undefined); // OpenSCAD throws some of its faults once more, later on
@@ -15,16 +17,21 @@ const seeds = trialSeeds(...Array.from({ length: 480 }, (_, index) => index + 1)
 let differing = 0;
 let failed = 0;
 for (const seed of seeds) {
-  const source = randomModel(seed);
+  const relief = seed % RELIEFS === 0 ? randomRelief(seed) : undefined;
+  const source = relief?.source ?? randomModel(seed);
+  const beside = new Map(relief && [[relief.name, relief.file]]);
   let theirs: Measures;
   try {
-    theirs = await render('model.scad', new Map([['model.scad', source]]));
+    theirs = await render(
+      'model.scad',
+      new Map<string, string | Uint8Array>([...beside, ['model.scad', source]]),
+    );
   } catch {
     failed += 1; // such as at a size that is infinite
     continue;
   }
-  const none = { files: new Map(), binaryFiles: new Map() };
-  const { told, is2d, ...measured } = await measureWithEngine(engine, source, none);
+  const files = { files: new Map(), binaryFiles: beside };
+  const { told, is2d, ...measured } = await measureWithEngine(engine, source, files);
   // OpenSCAD writes no solid of a flat model.
   const ours = is2d ? { ...theirs, echo: measured.echo } : measured;
   if (theirs.echo === ours.echo && numbersOf(theirs).every(isAlike(numbersOf(ours)))) continue;

@@ -1,6 +1,7 @@
-import { encode } from 'fast-png';
 import { expect, test } from 'vitest';
 import { OpenScadEngine } from '../engine.ts';
+import { boxOf } from '../fixtures/box-of.ts';
+import { writePng, type PngPicture } from '../fixtures/png.ts';
 import { renderModel } from '../fixtures/render-model.ts';
 
 /** A pyramid over a square of 2 mm, 3 mm high, whose volume is 4. */
@@ -66,12 +67,6 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
     4,
   ],
   ['a.dat', '1 2 3 # the first row\n4 5 6\n', 7, 'surface("a.dat")'],
-  [
-    'a.png',
-    encode({ width: 2, height: 2, channels: 3, data: new Uint8Array(12).fill(255) }),
-    1,
-    'surface("a.png")',
-  ],
   ['a.dxf', drawing, 50, 'linear_extrude(1) import("a.dxf", layer = "a")'],
   ['a.dxf', drawing, 50 + 12.5333, 'linear_extrude(1) import("a.dxf", $fn = 50)'],
   // Sizes are those that OpenSCAD gives the same drawings.
@@ -148,6 +143,128 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
   const model = await renderModel(source, { files, binaryFiles });
   expect(model.diagnostics).toEqual([]);
   expect(model.volume / volume).toBeCloseTo(1, 3);
+});
+
+const colors = [
+  [255, 0, 0],
+  [255, 255, 255],
+  [0, 0, 255],
+] as const;
+const white = Array.from({ length: 6 }, () => 255);
+
+// Volumes and lowest points are those that OpenSCAD gives.
+test.for<[file: string | PngPicture, volume: number, lowest: number, isInverted?: boolean]>([
+  ['20 30\n20 30', 25, 0],
+  ['200 500\n300 200', 300, 0],
+  ['0.5 2\n1 2', 1.875, -0.5],
+  ['-3 4\n1 0', 4.5, -4],
+  [{ depth: 8, colorType: 2, rows: [white, white] }, 100, 0],
+  [
+    {
+      depth: 8,
+      colorType: 0,
+      rows: [
+        [51, 102],
+        [153, 255],
+      ],
+    },
+    46,
+    -100.608,
+    true,
+  ],
+  [
+    {
+      depth: 8,
+      colorType: 4,
+      rows: [
+        [51, 0, 102, 9],
+        [153, 255, 255, 7],
+      ],
+    },
+    55,
+    0,
+  ],
+  [
+    {
+      depth: 1,
+      colorType: 0,
+      rows: [
+        [1, 0, 1],
+        [0, 0, 1],
+      ],
+    },
+    77,
+    -1,
+  ],
+  [
+    {
+      depth: 4,
+      colorType: 0,
+      rows: [
+        [3, 15],
+        [6, 9],
+      ],
+    },
+    55,
+    0,
+  ],
+  [
+    {
+      depth: 8,
+      colorType: 3,
+      rows: [
+        [0, 1],
+        [2, 1],
+      ],
+      palette: colors,
+    },
+    57.12,
+    0,
+  ],
+  [
+    {
+      depth: 2,
+      colorType: 3,
+      rows: [
+        [0, 1],
+        [2, 1],
+      ],
+      palette: colors,
+    },
+    57.12,
+    0,
+  ],
+])('a relief has its true height: %j', async ([file, volume, lowest, isInverted = false]) => {
+  const [name, bytes] =
+    typeof file === 'string'
+      ? ['a.dat', new TextEncoder().encode(file)]
+      : ['a.png', writePng(file)];
+  const source = `surface("${name}", invert = ${isInverted});`;
+  const model = await renderModel(source, { binaryFiles: new Map([[name, bytes]]) });
+  expect(model.diagnostics).toEqual([]);
+  expect(model.volume).toBeCloseTo(volume, 2);
+  expect(boxOf(model.bytes)[0]![2]).toBeCloseTo(lowest, 2);
+});
+
+const photograph = new Uint8Array([0xff, 0xd8, 0xff, 0xe0, 0, 16]);
+
+test.for<[name: string, bytes: Uint8Array, reason: string]>([
+  ['a.jpg', photograph, 'pictures have to be PNG files.'],
+  ['a.png', photograph, 'pictures have to be PNG files.'],
+  [
+    'a.png',
+    writePng({
+      depth: 1,
+      colorType: 0,
+      rows: Array.from({ length: 1100 }, () => Array(1100).fill(1)),
+    }),
+    'it is too fine for a relief. Make it smaller, such as 500 points wide.',
+  ],
+])('a picture that makes no relief is told at once: %s', async ([name, bytes, reason]) => {
+  const model = await renderModel(`surface("${name}");`, { binaryFiles: new Map([[name, bytes]]) });
+  expect(model.diagnostics).toMatchObject([
+    { message: `The file "${name}" can't be read: ${reason}`, severity: 'error' },
+  ]);
 });
 
 test.for([

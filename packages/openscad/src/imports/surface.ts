@@ -1,4 +1,5 @@
-import type { DecodedPng } from 'fast-png';
+import { probeImage } from '@zorlen/core/images';
+import type { DecodedPng, IndexedColors } from 'fast-png';
 import type { GeometryKernel, Point3 } from '../geometry/kernel.ts';
 import { createMesh } from '../geometry/meshes.ts';
 
@@ -8,37 +9,49 @@ export interface HeightMap {
   readonly base: number;
 }
 
-let decode: ((bytes: Uint8Array) => DecodedPng) | undefined;
+let png: typeof import('fast-png') | undefined;
 
 export async function loadPngLibrary(): Promise<void> {
-  decode ??= (await import('fast-png')).decode;
+  png ??= await import('fast-png');
 }
 
 const WHITE = 100; // the height of the brightest points of a picture
+const MOST_POINTS = 1_100_000; // of more, the geometry library can't make a solid in its memory
 
 export function readHeights(
   { extension, bytes }: { readonly extension: string; readonly bytes: Uint8Array },
   isInverted: boolean,
 ): HeightMap {
-  const rows = extension === 'png' ? readPicture(decode!(bytes), isInverted) : readNumbers(bytes);
+  const rows = extension === 'png' ? readPicture(bytes, isInverted) : readNumbers(bytes);
   const width = rows[0]?.length ?? 0;
   if (width < 2 || rows.length < 2 || rows.some((row) => row.length !== width)) {
     throw new TypeError('it needs two rows or more, all of one length.');
   }
-  return { rows, base: Math.min(...rows.map((row) => Math.min(...row))) - 1 };
+  refuseTooFine(width * rows.length);
+  const lowest = rows.reduce((least, row) => Math.min(least, ...row), Infinity);
+  return { rows, base: Math.min(1, lowest) - 1 }; // on the ground, or 1 mm below what lies lower than 1 mm
 }
 
+function refuseTooFine(points: number): void {
+  if (points <= MOST_POINTS) return;
+  throw new RangeError('it is too fine for a relief. Make it smaller, such as 500 points wide.');
+}
+
+const noPicture = 'pictures have to be PNG files.';
+
 function readNumbers(bytes: Uint8Array): number[][] {
+  if (bytes.includes(0)) throw new TypeError(noPicture); // such as a photograph of a telephone
   const lines = new TextDecoder().decode(bytes).split(/\r?\n/);
   const rows = lines.map((line) => line.replace(/#.*/, '').trim()).filter((line) => line !== '');
   return rows.map((line) => line.split(/[\s,]+/).map(Number));
 }
 
 /** Reads heights from the brightness of a picture, as people see it. */
-function readPicture(
-  { width, height, channels, depth, data }: DecodedPng,
-  isInverted: boolean,
-): number[][] {
+function readPicture(bytes: Uint8Array, isInverted: boolean): number[][] {
+  const image = probeImage(bytes);
+  if (image?.format !== 'png') throw new TypeError(noPicture);
+  refuseTooFine(image.width * image.height); // before its points take memory
+  const { width, height, channels, depth, data } = resolvePalette(png!.decode(bytes));
   const most = 2 ** depth - 1;
   const rows = Array.from({ length: height }, (_, row) =>
     Array.from({ length: width }, (_, column) => {
@@ -48,10 +61,30 @@ function readPicture(
           ? data[at]!
           : 0.2126 * data[at]! + 0.7152 * data[at + 1]! + 0.0722 * data[at + 2]!;
       const level = (brightness / most) * WHITE;
-      return isInverted ? -level : level;
+      return isInverted ? WHITE / 255 - level : level; // black lies a little above 0, as in OpenSCAD
     }),
   );
   return rows.toReversed();
+}
+
+type Picture = Pick<DecodedPng, 'width' | 'height' | 'channels' | 'depth' | 'data'>;
+
+/** Gives each point its colour where a picture has numbers of colours, or several points in a byte. */
+function resolvePalette(picture: DecodedPng): Picture {
+  const { width, height, channels, depth } = picture;
+  // Pictures in full colour may have a palette, too: it's for screens with few colours.
+  if (channels !== 1 || (depth >= 8 && !picture.palette)) return picture;
+  const palette = picture.palette ?? greysOf(depth);
+  const data = png!.convertIndexedToRgb({ ...picture, palette });
+  return { width, height, channels: palette[0]!.length, depth: 8, data };
+}
+
+function greysOf(depth: number): IndexedColors {
+  const most = 2 ** depth - 1;
+  return Array.from({ length: most + 1 }, (_, level) => {
+    const grey = (level / most) * 255;
+    return [grey, grey, grey];
+  });
 }
 
 /** A roof of four triangles over each square, whose top is the mean of its corners. */
