@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
 import type { Modeling } from './modeling.ts';
+import { plainTransforms } from './svg-transforms.ts';
 
 interface Deserializer {
   /** Gives one shape, or a list. */
@@ -34,7 +35,9 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
   const format = extname(path).slice(1).toLowerCase();
   const reader = require(`@jscad/${format}-deserializer`) as Deserializer;
   try {
-    const shapes = reader.deserialize({ filename: path, output: 'geometry' }, content);
+    const readable =
+      format === 'svg' && typeof content === 'string' ? plainTransforms(content) : content;
+    const shapes = reader.deserialize({ filename: path, output: 'geometry' }, readable);
     return Array.isArray(shapes) ? shapes.map(turnOutward) : shapes;
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
