@@ -307,7 +307,10 @@ export class Workspace {
       return;
     }
     if (!(await this.#isModel(path)) || path !== this.#latest) return;
-    if (!this.dock.isOpen(modelTab)) return; // the person only reads and writes
+    if (!this.dock.isOpen(modelTab)) {
+      this.#latest = undefined; // the person only reads and writes, until they have a view again
+      return;
+    }
     this.#activeViewer.value = tabKey(modelTab);
     this.#choose(path);
     if (!this.#sharesGroupWithView(path)) this.#bringViewToFront();
