@@ -32,9 +32,12 @@ export class UnsentWords {
   /** A chat without words leaves those of another one alone. */
   keep(unsent: Unsent): void {
     const { length } = unsent.text;
-    if (length > 0 && length <= MAX_CHARACTERS) {
+    if (length === 0 || length > MAX_CHARACTERS) return this.forget(unsent.chatId);
+    try {
       localStorage.setItem(this.#key, JSON.stringify(unsent));
-    } else this.forget(unsent.chatId);
+    } catch {
+      // The browser has no room left. The words last as long as the window.
+    }
   }
 
   forget(chatId: string): void {
