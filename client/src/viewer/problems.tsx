@@ -216,14 +216,13 @@ function Calls({ issue, model, openPlace }: Omit<ProblemProps, 'unfold'>) {
 type Line = Pick<ErrorLocation, 'fileName' | 'startLineNumber'>;
 
 function callsOf({ location, stackFrames = [] }: KernelIssue): readonly Line[] {
-  const [, ...outer] = stackFrames.filter(({ context }) => context === 'user');
   const calls = new Map<string, Line>();
-  for (const { fileName, lineNumber } of outer) {
+  for (const { context, fileName, lineNumber } of stackFrames) {
     const isKnown = fileName === location?.fileName && lineNumber === location.startLineNumber;
-    if (lineNumber === 0 || isKnown) continue;
+    if (context !== 'user' || lineNumber === 0 || isKnown) continue;
     calls.set(`${fileName}:${lineNumber}`, { fileName, startLineNumber: lineNumber });
   }
-  return [...calls.values()];
+  return location ? [...calls.values()] : [];
 }
 
 function messageOf(issue: KernelIssue): string {

@@ -53,14 +53,15 @@ export class KclWasmError extends KclError {
     const { details, filenames = {}, sourceFiles = {} } = this.wasmError;
     return details.backtrace.map(({ fnName, sourceRange: [start, , moduleId] }) => {
       const isEntry = moduleId === ENTRY_MODULE;
+      const file = filenames[moduleId];
       const source = isEntry ? entry.source : (sourceFiles[moduleId]?.source ?? '');
       const { line, column } = locateByte(source, start);
       return {
         functionName: fnName ?? '<anonymous>',
-        fileName: isEntry ? entry.fileName : (filenames[moduleId]?.value ?? ''),
+        fileName: isEntry ? entry.fileName : (file?.value ?? ''),
         lineNumber: line,
         columnNumber: column + 1,
-        context: 'user',
+        context: isEntry || file?.type === 'Local' ? 'user' : 'framework',
       };
     });
   }
