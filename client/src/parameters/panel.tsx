@@ -62,6 +62,7 @@ export function Parameters({ title, state, onChange, hasGroups = false }: Parame
               type="button"
               onClick={() => {
                 void state.reset();
+                onChange?.();
                 form.current!.focus(); // the button goes
               }}
             >
