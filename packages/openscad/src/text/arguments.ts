@@ -20,14 +20,26 @@ export function sizeOf(request: GivenArguments): number {
 }
 
 export function readTextLayout(request: GivenArguments): Omit<TextLayout, 'steps'> {
+  // Fonts have letters with their accents, but a text from a Mac may have the accents behind the letters.
+  const text = (textAt(request, 'text') ?? '').normalize('NFC');
   return {
-    text: textAt(request, 'text') ?? '',
+    text,
     size: sizeOf(request),
     spacing: numberAt(request, 'spacing') ?? 1,
-    direction: textAt(request, 'direction') ?? 'ltr',
+    direction: textAt(request, 'direction') || directionOf(text),
     horizontal: textAt(request, 'halign') ?? '',
     vertical: textAt(request, 'valign') ?? '',
   };
+}
+
+const scriptsFromRight = ['Hebrew', 'Arabic', 'Syriac', 'Thaana', 'Nko', 'Adlam'].map(
+  (script) => new RegExp(`^\\p{Script=${script}}+$`, 'u'),
+);
+
+/** A text in several scripts is written from the left, as in OpenSCAD. */
+function directionOf(text: string): 'ltr' | 'rtl' {
+  const letters = text.replaceAll(/[\p{Script=Common}\p{Script=Inherited}]/gu, '');
+  return scriptsFromRight.some((script) => script.test(letters)) ? 'rtl' : 'ltr';
 }
 
 /** People would wonder at the empty boxes that stand for characters without a letter. */
@@ -43,10 +55,12 @@ export function findFont(request: GivenArguments, fonts: FontBook): FoundFont {
   const name = textAt(request, 'font') ?? '';
   const font = fonts.find(name);
   if (font.isSubstitute) {
-    request.warn(
-      `The font "${name}" isn't there, so ${font.family} takes its place. ` +
-        'To write with it, put its file in the project and begin the model with "use <file.ttf>".',
-    );
+    const added = fonts.addedNames.map((one) => `"${one}"`);
+    const advice =
+      added.length === 0
+        ? 'To write with it, put its file in the project and begin the model with "use <file.ttf>".'
+        : `The fonts in the files that the model uses are called ${added.join(', ')}.`;
+    request.warn(`The font "${name}" isn't there, so ${font.family} takes its place. ${advice}`);
   }
   return font;
 }

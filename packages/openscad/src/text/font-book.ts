@@ -83,6 +83,11 @@ export class FontBook {
     });
   }
 
+  /** What models call the fonts of the project. */
+  get addedNames(): readonly string[] {
+    return this.#added.map(({ family, style }) => `${family}:style=${style}`);
+  }
+
   /** Takes names such as "Liberation Sans:style=Bold Italic". */
   find(name: string): FoundFont {
     const family = plainName(name.split(':')[0]!);

@@ -62,8 +62,7 @@ export function drawText(font: FoundFont, layout: TextLayout): Path[] {
 function lineUpLetters(font: Font, layout: TextLayout): LaidOutText {
   const { text, size, spacing, direction, horizontal, vertical, steps } = layout;
   const em = emOf(size);
-  const glyphs = font.stringToGlyphs(text);
-  const ordered = direction === 'rtl' ? glyphs.toReversed() : glyphs;
+  const ordered = direction === 'rtl' ? glyphsFromRight(font, text) : font.stringToGlyphs(text);
   const paths: Path[] = [];
   let width = 0;
   for (const [index, glyph] of ordered.entries()) {
@@ -76,6 +75,20 @@ function lineUpLetters(font: Font, layout: TextLayout): LaidOutText {
   const x = { center: -width / 2, right: -width }[horizontal] ?? 0;
   const y = { top: -ascent, center: -(ascent + descent) / 2, bottom: -descent }[vertical] ?? 0;
   return { paths, ascent, descent, advance: [width, 0], offset: [x, y] };
+}
+
+const brackets = '()[]{}<>«»‹›';
+
+/** From left to right as they are seen. Brackets turn round, and accents stay behind their letters. */
+function glyphsFromRight(font: Font, text: string): Glyph[] {
+  const turned = text.replaceAll(/[()[\]{}<>«»‹›]/g, (one) => brackets[brackets.indexOf(one) ^ 1]!);
+  const letters: Glyph[][] = [];
+  for (const glyph of font.stringToGlyphs(turned)) {
+    const isAccent = glyph.advanceWidth === 0 && letters.length > 0;
+    if (isAccent) letters.at(-1)!.push(glyph);
+    else letters.push([glyph]);
+  }
+  return letters.toReversed().flat();
 }
 
 /** Each letter stands in the middle of a line of its own. */

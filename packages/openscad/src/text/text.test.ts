@@ -49,6 +49,9 @@ test('a text is written with a font of the project, and without it in another on
   ]);
   expect(other.volume).not.toBeCloseTo(own.volume);
 
+  const byFile = await renderModel(source.replace('"Drawn"', '"drawn.otf"'), { binaryFiles });
+  expect(byFile.diagnostics[0]!.message).toContain('uses are called "Drawn:style=Regular".');
+
   const signs = await renderModel('linear_extrude(1) text("Żółć → 日本日");');
   expect(signs.diagnostics.map(({ message }) => message)).toEqual([
     'text(): The font Liberation Sans has no letters for "日", "本". Use one that has.',
@@ -58,4 +61,16 @@ test('a text is written with a font of the project, and without it in another on
   const { diagnostics, volume } = await renderModel(source, { binaryFiles: damaged });
   expect(diagnostics[0]!.message).toContain(`"fonts/drawn.otf" can't be read`);
   expect(volume).toBeCloseTo(other.volume);
+});
+
+test('Hebrew begins at the right unless other letters stand beside it, and accents join letters', async () => {
+  const drawn = async (text: string, direction = '') => {
+    const { bytes } = await renderModel(`text("${text}", direction = "${direction}");`);
+    return bytes;
+  };
+  const plain = (text: string) => drawn(text, 'ltr');
+  expect(await drawn('שלום (12)')).toEqual(await plain('(21) םולש'));
+  expect(await drawn('שלום Anna')).toEqual(await plain('שלום Anna'));
+  expect(await drawn('שלום', 'ltr')).not.toEqual(await drawn('שלום'));
+  expect(await drawn('Zoe\u0308')).toEqual(await plain('Zo\u00EB'));
 });
