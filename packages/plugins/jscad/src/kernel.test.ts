@@ -159,6 +159,11 @@ test('a model cannot change how the next one is shown', async () => {
       const red = colors.colorNameToRgb('red');
       red.push(0.5);
       const main = () => colors.colorize(red, primitives.cube());`,
+    'glass.js': `
+      const { colors, primitives } = require('@jscad/modeling');
+      const glass = colors.cssColors.red;
+      glass.push(0.4);
+      const main = () => colors.colorize(glass, primitives.cube());`,
     'box.js': `
       const { colors, primitives } = require('@jscad/modeling');
       const main = () => colors.colorize(colors.cssColors.red, primitives.cuboid({ size: [1, 2, 3] }));`,
@@ -168,6 +173,7 @@ test('a model cannot change how the next one is shown', async () => {
     issues: [{ message: expect.stringContaining("read only property 'toPolygons'") }],
   });
   expect(colorOf(await kernel.evaluate('clear.js'))).toEqual([1, 0, 0, 0.5]);
+  expect(colorOf(await kernel.evaluate('glass.js'))).toEqual([1, 0, 0, 0.4]);
   const box = await kernel.evaluate('box.js');
   expect(colorOf(box)).toEqual([1, 0, 0, 1]);
   const { content } = await kernel.render(box);

@@ -45,11 +45,18 @@ const operations = [
  * into it, the next one would get.
  */
 function toModelLibrary(namespace: object): Namespace {
-  const members = Object.entries(namespace).map(([name, member]: [string, unknown]) => {
-    if (typeof member === 'function') return [name, stoppable(member as Call)] as const;
-    return [name, isPlainRecord(member) ? toModelLibrary(member) : member] as const;
-  });
-  return Object.freeze(Object.fromEntries(members));
+  const library = {};
+  for (const [name, member] of Object.entries(namespace) as [string, unknown][]) {
+    Object.defineProperty(library, name, { enumerable: true, ...toModelMember(member) });
+  }
+  return Object.freeze(library);
+}
+
+function toModelMember(member: unknown): PropertyDescriptor {
+  if (typeof member === 'function') return { value: stoppable(member as Call) };
+  // Models add an opacity to colours that they take by name.
+  if (Array.isArray(member)) return { get: () => [...member] };
+  return { value: isPlainRecord(member) ? toModelLibrary(member) : member };
 }
 
 type Call = (...args: unknown[]) => unknown;
@@ -58,7 +65,7 @@ function stoppable(call: Call): Call {
   return (...args) => {
     checkAbort();
     const result = call(...args);
-    // Models add an opacity to the colours that they ask for by name. These are the library's own, and frozen.
+    // The colours that models ask for by name are the library's own, too, and frozen.
     return Array.isArray(result) && Object.isFrozen(result) ? [...result] : result;
   };
 }
