@@ -1,4 +1,4 @@
-import type { JsonObject } from '@zorlen/core';
+import { getOwn, type JsonObject } from '@zorlen/core';
 import { createKernelParameterDeclaration } from '@zorlen/runtime/kernel-services';
 import type { ParameterDeclaration } from '@zorlen/types';
 import type { Plate } from './reading/print-project.ts';
@@ -9,7 +9,7 @@ const formatsWithoutUnit = new Set(['3ds', 'obj', 'off', 'ply', 'stl', 'wrl']);
 
 const usualUnit = 'millimeter';
 
-const unitSchema: JsonObject = {
+const unitSchema = {
   type: 'string',
   title: 'Unit of the file',
   description: 'The file has numbers only. Choose another unit when the model has the wrong size.',
@@ -21,7 +21,33 @@ const unitSchema: JsonObject = {
     { const: 'inch', title: 'Inches' },
     { const: 'foot', title: 'Feet' },
   ],
+} as const;
+
+const unitsOfSketchUp: Readonly<Record<string, string>> = {
+  inches: 'inch',
+  feet: 'foot',
+  mm: usualUnit,
+  cm: 'centimeter',
+  m: 'meter',
+  millimeters: usualUnit,
+  centimeters: 'centimeter',
+  meters: 'meter',
 };
+
+/** The unit that the comments at the beginning of an OBJ file name, as those of SketchUp do. */
+export function unitInComments(path: string, bytes: Uint8Array | undefined): string | undefined {
+  if (formatOf(path) !== 'obj' || !bytes) return undefined;
+  const start = new TextDecoder().decode(bytes.subarray(0, 1000));
+  const [, name = ''] = /^# File units = (\w+)/m.exec(start) ?? [];
+  return getOwn(unitsOfSketchUp, name.toLowerCase());
+}
+
+function schemaOfUnit(told: string | undefined): JsonObject {
+  const unit = unitSchema.oneOf.find(({ const: id }) => id === told);
+  if (!unit) return unitSchema;
+  const description = `The file says ${unit.title.toLowerCase()}. Choose another unit when the model has the wrong size.`;
+  return { ...unitSchema, description, default: unit.const };
+}
 
 const ALL_PLATES = 'all';
 
@@ -31,10 +57,13 @@ const ALL_PLATES = 'all';
  */
 export function describeFile(
   path: string,
-  plates: readonly Plate[] = [],
+  {
+    plates = [],
+    unit,
+  }: { readonly plates?: readonly Plate[]; readonly unit?: string | undefined } = {},
 ): Promise<ParameterDeclaration> {
   const properties: JsonObject = {
-    ...(formatsWithoutUnit.has(formatOf(path)) && { unit: unitSchema }),
+    ...(formatsWithoutUnit.has(formatOf(path)) && { unit: schemaOfUnit(unit) }),
     ...(plates.length > 1 && { plate: schemaOfPlates(plates) }),
   };
   const defaults = Object.entries(properties).map(([name, schema]) => [
@@ -67,8 +96,13 @@ export function chosenPlate({ plate }: JsonObject): string | undefined {
   return typeof plate === 'string' && plate !== ALL_PLATES ? plate : undefined;
 }
 
-/** How much larger than in millimetres the person wants the file to be read. */
-export function chosenScale(path: string, { unit }: JsonObject): number {
+/** How much larger than in millimetres the person wants the file to be read, or the file itself. */
+export function chosenScale(
+  path: string,
+  { unit: chosen }: JsonObject,
+  told: string | undefined,
+): number {
+  const unit = chosen ?? told;
   const isChosen = typeof unit === 'string' && formatsWithoutUnit.has(formatOf(path));
   return isChosen ? metersPerUnitOf(unit) / metersPerUnitOf(usualUnit) : 1;
 }

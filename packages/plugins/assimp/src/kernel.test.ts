@@ -197,6 +197,18 @@ test('a file that tells no unit is read in the one that a person chooses', async
   expect(await parametersOf('part.3mf')).toMatchObject({ defaults: {} });
 });
 
+test('an OBJ from SketchUp has the unit that its comments name, unless a person chooses another one', async () => {
+  const table = `# Exported from SketchUp, (c) 2000-2012 Trimble Navigation Limited\n# File units = inches\nv 0 0 0\nv 60 0 0\nv 0 0 30\nf 1 2 3`;
+  const widthOf = async (parameters = {}) => {
+    const { glb } = await openModel({ 'table.obj': table }, parameters);
+    return (await boundsOf(glb))[3];
+  };
+  expect([await widthOf(), await widthOf({ unit: 'meter' })]).toEqual([1524, 60_000]);
+  const { defaults, schema } = await parametersOf('table.obj', { 'table.obj': table });
+  expect(defaults).toEqual({ unit: 'inch' });
+  expect(JSON.stringify(schema)).toContain('The file says inches.');
+});
+
 const picture = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   'base64',
@@ -235,6 +247,30 @@ test('an OBJ has the colours and pictures of its materials, wherever their autho
   expect(warnings).toEqual([]);
   expect(sources.resolved).toEqual(['models/table parts.mtl', 'models/old oak.png']);
   expect(reads).toBe(1); // it may be large
+});
+
+test('colours from Blender are linear, and those of others such as screens show them', async () => {
+  const colorOf = async (files: Files) => {
+    const { document } = await openModel(files);
+    const color = document.getRoot().listMaterials()[0]!.getBaseColorFactor();
+    return color.slice(0, 3).map((channel) => Number(channel.toFixed(2)));
+  };
+  const obj = 'mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3';
+  const mtl = 'newmtl a\nKd 0.8 0.2 0';
+  expect(await colorOf({ 'a.obj': obj, 'a.mtl': `# Blender 4.2.0 MTL File: 'a'\n${mtl}` })).toEqual(
+    [0.8, 0.2, 0],
+  );
+  expect(await colorOf({ 'a.obj': obj, 'a.mtl': mtl })).toEqual([0.6, 0.03, 0]);
+
+  const fbx = readFixture('part.fbx')
+    .toString()
+    .replace(
+      'DiffuseColor", "Color", "", "A", 1, 1, 1',
+      'DiffuseColor", "Color", "", "A", 0.8, 0.2, 0',
+    );
+  const byBlender = fbx.replace(/Creator: "[^"]*"/, 'Creator: "Blender (stable FBX IO) - 4.2.0"');
+  expect(await colorOf({ 'a.fbx': byBlender })).toEqual([0.8, 0.2, 0]);
+  expect(await colorOf({ 'a.fbx': fbx })).toEqual([0.6, 0.03, 0]);
 });
 
 test('normals of any length become 1 long, and bent quadrilaterals have no more surface than they need', async () => {

@@ -20,7 +20,7 @@ import { AssimpError, type AssimpBackend } from './backend/contract.ts';
 import { desktopAssimpBackend } from './backend/desktop.ts';
 import { Companions, readProjectFile } from './companions.ts';
 import { drawEdges } from './draw-edges.ts';
-import { chosenPlate, chosenScale, describeFile } from './file-parameters.ts';
+import { chosenPlate, chosenScale, describeFile, unitInComments } from './file-parameters.ts';
 import { kernelId } from './identity.ts';
 import { canRefer, findReferences } from './model-references.ts';
 import type { ModelExportOptions } from './options.ts';
@@ -64,7 +64,10 @@ export async function describe(
   runtime: KernelRuntime,
 ): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
   const plates = /\.3mf$/i.test(entryPath) ? await platesOf(entryPath, runtime) : [];
-  return createKernelSuccess({ parameters: await describeFile(entryPath, plates) });
+  const unit = /\.obj$/i.test(entryPath)
+    ? unitInComments(entryPath, await readProjectFile(runtime, entryPath))
+    : undefined;
+  return createKernelSuccess({ parameters: await describeFile(entryPath, { plates, unit }) });
 }
 
 async function platesOf(path: string, runtime: KernelRuntime): Promise<readonly Plate[]> {
@@ -94,7 +97,7 @@ export async function evaluate(
   const converting = context.assimp.convert([{ name, bytes }], {
     to: 'glb',
     postProcess: [...defaultPostProcess, 'generateNormals', 'embedTextures'],
-    scale: chosenScale(path, parameters),
+    scale: chosenScale(path, parameters, unitInComments(path, bytes)),
     plate: chosenPlate(parameters),
     resolve: (wanted) => companions.read(wanted),
     signal,

@@ -1,7 +1,16 @@
 import { resolveObjectURL } from 'node:buffer';
 import { DOMParser } from '@xmldom/xmldom';
 import { gltfFrame, modelingFrame } from '@zorlen/gltf';
-import { FileLoader, ImageLoader, Texture, TextureLoader, type Object3D } from 'three';
+import {
+  FileLoader,
+  ImageLoader,
+  Texture,
+  TextureLoader,
+  type Color,
+  type Mesh,
+  type MeshPhongMaterial,
+  type Object3D,
+} from 'three';
 import { AssimpError, type NamedFile, type ResolveFile } from '../backend/contract.ts';
 import type { MeshScene } from './mesh-scene.ts';
 import { sceneOfThree, type ScenePicture } from './three-scene.ts';
@@ -25,10 +34,32 @@ function pictureAt(url: string): ScenePicture {
 export async function readFbx(file: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const { FBXLoader } = await import('three/addons/loaders/FBXLoader.js');
   const scene = parseByThree(file, () => new FBXLoader().parse(bufferOf(file.bytes), ''));
+  if (isByBlender(file.bytes)) scene.traverse(withColorsAsWritten);
   // The loader turns the scene upright, but leaves its unit: so many centimetres.
   const { unitScaleFactor = 1 } = scene.userData as { readonly unitScaleFactor?: number };
   return sceneOfThree(scene, resolve, { ...gltfFrame, metersPerUnit: unitScaleFactor / 100 });
 }
+
+/** By the creator that the header names: paths in the file may have the word, too. */
+function isByBlender(bytes: Uint8Array): boolean {
+  const start = new TextDecoder('latin1').decode(bytes.subarray(0, 4096));
+  return /Creator(?:S[^]{4}|: ")Blender\b/.test(start);
+}
+
+/** Blender writes linear colours, and the loader takes all for such as screens show. */
+function withColorsAsWritten(object: Object3D): void {
+  const { material = [] } = object as Partial<Mesh<never, MeshPhongMaterial | MeshPhongMaterial[]>>;
+  for (const { color, emissive } of [material].flat()) {
+    for (const one of [color, emissive]) {
+      if (mended.has(one)) continue;
+      mended.add(one);
+      one.convertLinearToSRGB();
+    }
+  }
+}
+
+/** Several objects share a material. */
+const mended = new WeakSet<Color>();
 
 /**
  * VRML is meant to be in metres with Y up. But models for making things are written as they are, in millimetres and Z up,
