@@ -30,6 +30,10 @@ test.for([
   expect(Math.abs(areaOf(border) - area)).toBeLessThan(0.02);
 });
 
+test('no crumbs are left where a border folds', () => {
+  expect(drawText('r', { fontSize: 12 }).offset(1.5).toSVGPaths().flat()).toHaveLength(1);
+});
+
 test('an offset goes outwards whichever way an outline was drawn', () => {
   const lens = drawRoundedRectangle(30, 20, 5).intersect(drawCircle(10).translate(5, -8));
   const [before, after] = [areaOf(lens), areaOf(lens.offset(0.5))];

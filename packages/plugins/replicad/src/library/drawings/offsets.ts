@@ -12,6 +12,9 @@ type Options = Parameters<Drawing['offset']>;
 /** By how much two areas of one outline may differ, in mm²: curves are only approached. */
 const TOLERANCE = 1e-2;
 
+/** In mm. */
+const CRUMB_WIDTH = 1e-3;
+
 /**
  * Lets offsets keep all that was drawn. The library itself loses letters that come close to themselves, and takes some
  * outlines for others that run the other way round.
@@ -80,8 +83,16 @@ function offsetOutline(
   const line = drawBeside(library, outline, distance * turn, options?.lineJoinType);
   if (!line) return [];
   const areas = fillOutlines(library, [line], (winding) => winding * turn > 0);
+  // Curves are only approached, and leave crumbs where they fold.
+  const isCrumb = (part: Blueprint) => {
+    const { area, length } = measureOutline(library, part);
+    return Math.abs(area) < CRUMB_WIDTH * length;
+  };
+  const whole = areas
+    .filter(([outer]) => !isCrumb(outer))
+    .map(([outer, ...holes]): Area => [outer, ...holes.filter((hole) => !isCrumb(hole))]);
   // What is as small as the distance may have been turned inside out.
-  return areas.filter(([{ curves }]) => {
+  return whole.filter(([{ curves }]) => {
     const [place] = curves;
     const middle = place!.value((place!.firstParameter + place!.lastParameter) / 2);
     return outline.curves.every((curve) => curve.distanceFrom(middle) > Math.abs(distance) - 1e-3);
