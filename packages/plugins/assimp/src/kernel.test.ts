@@ -267,7 +267,7 @@ test('colours from Blender are linear, and those of others such as screens show 
     .replace(/P: "Diffuse", .*/, '')
     .replace(
       '"DiffuseColor", "Color", "", "A", 1, 1, 1',
-      '"DiffuseColor", "Color", "", "A", 0.8, 0.2, 0',
+      '"DiffuseColor", "Color", "", "A",0.8,0.2,0',
     );
   const byBlender = fbx.replace(/Creator: "[^"]*"/, 'Creator: "Blender (stable FBX IO) - 4.2.0"');
   expect(await colorOf({ 'a.fbx': byBlender })).toEqual([0.8, 0.2, 0]);
