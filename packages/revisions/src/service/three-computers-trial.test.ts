@@ -11,7 +11,7 @@ const path = 'plate.scad';
 /** Each seed does other things, so more of them find more than longer ones. */
 const visits = 8;
 
-const patienceMilliseconds = 300_000; // many programs are started, and a busy machine starts them slowly
+const patienceMilliseconds = 900_000; // many programs are started, and a busy machine starts them slowly
 
 type Texts = Readonly<Record<'base' | 'ours' | 'theirs', string>>;
 
@@ -88,7 +88,7 @@ function createPeople(seed: number) {
   };
 }
 
-test.each(trialSeeds(2, 1))(
+test.each(trialSeeds(2, 5))(
   'three computers that come and go lose no line that nobody took out (%i)',
   async (seed) => {
     const people = createPeople(seed);
@@ -119,7 +119,7 @@ test.each(trialSeeds(2, 1))(
       return undecided === '' && sync.state === 'backedUp' && git('rev-parse', 'main') === head;
     };
     const settle = async (computer: Computer) => {
-      const deadline = performance.now() + patienceMilliseconds / 4;
+      const deadline = performance.now() + patienceMilliseconds / 6;
       while (!isDone(computer)) {
         const { status } = computer.revisions;
         if (performance.now() > deadline) {

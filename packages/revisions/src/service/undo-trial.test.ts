@@ -6,9 +6,9 @@ import type { RevisionRow } from '../contract/history.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
 
 const steps = 12;
-const patienceMilliseconds = 120_000;
+const patienceMilliseconds = 300_000;
 
-test.each(trialSeeds(4, 1))(
+test.each(trialSeeds(10, 8))(
   'an undo takes back what its button names, and refuses where that names nothing (%i)',
   async (seed) => {
     const random = createRandom(seed * 104_729);
