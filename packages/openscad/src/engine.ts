@@ -13,6 +13,7 @@ import {
   type GeometryKernel,
 } from './geometry/kernel.ts';
 import { measureFaces, takeLooseFaces, type LooseFaces } from './geometry/loose-faces.ts';
+import { findHidingColors } from './geometry/see-through.ts';
 import { ShapeTable, type Shape } from './geometry/shapes.ts';
 import { TracedBuilder, type OriginKeys } from './geometry/traced-builder.ts';
 import { loadDxfLibrary } from './imports/dxf.ts';
@@ -141,7 +142,9 @@ export class OpenScadEngine {
     try {
       if (shape.dimension !== undefined) {
         model =
-          shape.dimension === 2 ? buildFlat(builder, shape) : this.#buildSolid(builder, shape);
+          shape.dimension === 2
+            ? buildFlat(builder, shape)
+            : this.#buildSolid(builder, shape, report);
       }
     } catch (thrown) {
       if (!isKernelFailure(thrown)) {
@@ -176,10 +179,23 @@ export class OpenScadEngine {
     this.#originKeys.clear();
   }
 
-  #buildSolid(builder: GeometryBuilder, shape: Shape): BuiltModel {
+  #buildSolid(builder: GeometryBuilder, shape: Shape, report: RunReport): BuiltModel {
     const { rest, loose } = takeLooseFaces(shape, builder, this.#shapes);
     const solids = rest.dimension === 3 ? this.#buildClosed(builder, rest) : nothingBuilt;
+    this.#attempt(() => {
+      for (const at of findHidingColors(rest, builder, this.#shapes)) report.warn(hidesInside, at);
+    });
     return loose.reduce(withLooseFaces, solids);
+  }
+
+  /** Does what a model can be shown without. */
+  #attempt(work: () => void): void {
+    try {
+      work();
+    } catch (thrown) {
+      if (!isKernelFailure(thrown)) throw thrown;
+      this.#forgetKernel();
+    }
   }
 
   #buildClosed(builder: GeometryBuilder, shape: Shape): BuiltModel {
@@ -200,6 +216,9 @@ export class OpenScadEngine {
     };
   }
 }
+
+const hidesInside =
+  "What is inside of see-through parts isn't shown. To see it, make them hollow there, a little wider than what is inside.";
 
 /** All that decides how a model comes out. Equal files are the same objects. */
 type ModelRequest = Pick<RenderOptions, 'entryPath' | 'files' | 'binaryFiles' | 'isPreview'> & {

@@ -33,7 +33,7 @@ export function takeLooseFaces(
       }
       case 'colored': {
         const child = walk(shape.child, places, color ?? shape.color); // the outermost colour counts
-        return child === shape.child ? shape : shapes.colored(child, shape.color);
+        return child === shape.child ? shape : shapes.colored(child, shape.color, shape.at);
       }
       case 'module': {
         const child = walk(shape.child, places, color);

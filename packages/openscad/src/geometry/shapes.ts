@@ -23,7 +23,12 @@ export type Shape = ShapeFacts &
         readonly children: readonly Shape[];
       }
     | { readonly kind: 'placed'; readonly matrix: Matrix; readonly child: Shape }
-    | { readonly kind: 'colored'; readonly color: Color; readonly child: Shape }
+    | {
+        readonly kind: 'colored';
+        readonly color: Color;
+        readonly at: Position;
+        readonly child: Shape;
+      }
     | { readonly kind: 'module'; readonly at: Position; readonly child: Shape }
   );
 
@@ -105,8 +110,8 @@ export class ShapeTable {
   }
 
   /** Colours change no geometry, and neither do modules: the id stays. */
-  colored(child: Shape, color: Color): Shape {
-    return { ...factsOf(child), kind: 'colored', isUniform: false, color, child };
+  colored(child: Shape, color: Color, at: Position): Shape {
+    return { ...factsOf(child), kind: 'colored', isUniform: false, color, at, child };
   }
 
   module(child: Shape, name: string, at: Position): Shape {

@@ -121,7 +121,7 @@ function makeColored(request: ModuleRequest): Shape {
   const { children, run } = request;
   const child = run.shapes.combined('union', children());
   const color = colorOf(request);
-  return color ? run.shapes.colored(child, color) : child;
+  return color ? run.shapes.colored(child, color, request.at) : child;
 }
 
 function colorOf(request: ModuleRequest): Color | undefined {
