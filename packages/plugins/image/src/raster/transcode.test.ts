@@ -1,4 +1,5 @@
 import { probeImage } from '@zorlen/core/images';
+import { createRandom } from '@zorlen/core/testing';
 import sharp, { type Sharp } from 'sharp';
 import { expect, test } from 'vitest';
 import { image } from '../index.ts';
@@ -177,4 +178,31 @@ test('one image is converted at a time', async () => {
   expect(await transcode({ from: 'png', to: 'jpeg', files: [] })).toMatchObject({
     issues: [{ message: 'Raster transcoding expected exactly one source image, received 0' }],
   });
+});
+
+test('each pixel of a reduced picture is the mean of those that it stands for', async () => {
+  const random = createRandom(1);
+  const [edge, factor] = [12, 4];
+  const pixels = Uint8Array.from({ length: (edge * factor) ** 2 * 4 }, (_, index) =>
+    index % 4 === 3 ? 255 : random(256),
+  );
+  const raw = { width: edge * factor, height: edge * factor, channels: 4 } as const;
+  const files = fileOf(await bytesOf(sharp(pixels, { raw }).png()), 'a.png');
+  const [file] = filesOf(
+    await transcode({ from: 'png', to: 'png', files, options: { maxEdge: edge } }),
+  );
+  const reduced = await sharp(file!.bytes).ensureAlpha().raw().toBuffer();
+  expect(reduced).toHaveLength(edge ** 2 * 4);
+  const meanAt = (index: number) => {
+    const [x, y, channel] = [Math.floor(index / 4) % edge, Math.floor(index / 4 / edge), index % 4];
+    let sum = 0;
+    for (let row = 0; row < factor; row += 1) {
+      for (let column = 0; column < factor; column += 1) {
+        sum += pixels[((y * factor + row) * edge * factor + x * factor + column) * 4 + channel]!;
+      }
+    }
+    return sum / factor ** 2;
+  };
+  const differences = Array.from(reduced, (sample, index) => Math.abs(sample - meanAt(index)));
+  expect(Math.max(...differences)).toBeLessThan(2);
 });

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import {
   createLineMaterial,
   createSurfaceMaterial,
@@ -144,6 +145,39 @@ test('six sides of a model are taken in one call, each with its own file', async
   expect(pictures.map(({ size, middleKind }) => [...size, middleKind])).toEqual(
     sides.map(([, color]) => [300, 300, color]),
   );
+});
+
+test('a ball is lit as in the stored picture, with its highlight', async () => {
+  const rings = 24;
+  const at = (ring: number, step: number) => {
+    const [tilt, turn] = [(ring / rings) * Math.PI, (step / rings) * Math.PI];
+    return [Math.sin(tilt) * Math.cos(turn), Math.cos(tilt), -Math.sin(tilt) * Math.sin(turn)];
+  };
+  const steps = Array.from({ length: rings * 2 }, (_, step) => step);
+  const positions = steps.flatMap((step) =>
+    steps.slice(0, rings).flatMap((ring) => {
+      const [a, b, c, d] = [
+        at(ring, step),
+        at(ring + 1, step),
+        at(ring + 1, step + 1),
+        at(ring, step + 1),
+      ];
+      return [a, b, c, a, c, d].flat();
+    }),
+  );
+  const ball: GlbScenePrimitive = {
+    mode: TRIANGLES,
+    positions: new Float32Array(positions),
+    material: createSurfaceMaterial({ color: [0.2, 0.2, 0.2, 1], isClosed: true }),
+  };
+  const options: RenderImageOptions = { width: 64, height: 64, lines: false, camera: fromFront };
+  const [file] = filesOf(await transcode(request(glbOf(placed('ball', [ball])), options)));
+  const stored = join(import.meta.dirname, 'fixtures/ball.png');
+  const samplesOf = (picture: string | Uint8Array) => sharp(picture).removeAlpha().raw().toBuffer();
+  const [seen, wanted] = await Promise.all([samplesOf(file!.bytes), samplesOf(stored)]);
+  expect(seen).toHaveLength(wanted.length);
+  const differences = Array.from(seen, (sample, index) => Math.abs(sample - wanted[index]!));
+  expect(Math.max(...differences)).toBeLessThan(8);
 });
 
 test('what is nearer hides what is behind it, also in a mirrored part', async () => {
