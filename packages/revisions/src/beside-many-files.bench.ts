@@ -21,7 +21,7 @@ const manySmall = (write: Write, count: number, folder: string) => {
 
 const folders: Readonly<Record<string, (write: Write) => void>> = {
   'nothing else': () => {},
-  'a .venv of 9,150 files': (write) => manySmall(write, 9150, '.venv/lib/python3.13/site-packages'),
+  '9,150 files of Python packages in the history': (write) => manySmall(write, 9150, 'env/lib'),
   '400 photos and 6,000 small files': (write) => {
     for (let index = 0; index < 400; index += 1) {
       truncateSync(write(`photos/IMG_${index}.JPG`, `${index}`), 4_400_000);

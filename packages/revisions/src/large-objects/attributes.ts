@@ -24,6 +24,8 @@ type Verdict = (path: string) => boolean | undefined;
 /** Each save asks several times for every file, and the attributes are mostly those of the last one. */
 const knownVerdicts = new KeptLast<string, Verdict>(8);
 
+const fewLines = 30;
+
 /** A simulation may go on naming new files for days. */
 const maximumKnownPaths = 200_000;
 
@@ -40,12 +42,16 @@ export function largeObjectVerdict(
 
 function readVerdict(files: AttributesFiles, reading: AttributesReading): Verdict {
   const stateOf = filterStateOf(files, reading);
+  const verdict: Verdict = (path) => {
+    const state = stateOf(path);
+    return state === undefined ? undefined : state === '=lfs';
+  };
+  // Where there are few lines, looking a path up takes longer than comparing it with them.
+  const lines = Array.from(files.values(), linesOf).flat();
+  if (lines.length < fewLines) return verdict;
   const known = new KeptLast<string, boolean | undefined>(maximumKnownPaths);
   return (path) => {
-    if (!known.has(path)) {
-      const state = stateOf(path);
-      known.set(path, state === undefined ? undefined : state === '=lfs');
-    }
+    if (!known.has(path)) known.set(path, verdict(path));
     return known.get(path);
   };
 }
