@@ -178,4 +178,5 @@ test('who took no part in a conflict goes on with one side, and then decides wit
   revisions.send({ type: 'resolution', revisionId, event: choice });
   revisions.send({ type: 'resolution', revisionId, event: { type: 'finish' } });
   await eventually(() => expect(textHere()).toBe(textOf(10, 15)));
+  await third.close(); // before the writer of its files ends, which was opened anew
 });
