@@ -32,6 +32,8 @@ test.for([
 
 test('no crumbs are left where a border folds', () => {
   expect(drawText('r', { fontSize: 12 }).offset(1.5).toSVGPaths().flat()).toHaveLength(1);
+  const moon = drawCircle(2).cut(drawCircle(2).translate(1, 0));
+  expect(moon.offset(-0.5).toSVGPaths()).toEqual([]);
 });
 
 test('an offset goes outwards whichever way an outline was drawn', () => {

@@ -48,6 +48,7 @@ export function offsetWholeOutlines(library: ReplicadLibrary): void {
     }
     if (!shape?.isClosed()) return offsetByLibrary.apply(new Drawing(shape), options);
     const areas = offsetOutline(library, shape, options);
+    if (areas.length === 0) return new Drawing();
     return drawByLibrary(shape, options, sizeOf(areas)) ?? new Drawing(toShape(library, areas));
   }
 
