@@ -49,13 +49,17 @@ export function buildGltf(scene: GlbScene): BuiltGltf {
     samplers: scene.samplers,
     extensions,
   };
+  const { asideRoots = [] } = scene;
   const extensionsUsed = new Set(scene.extensionsUsed);
   collectGltfExtensions(shared, extensionsUsed);
   const json = withoutEmptyLists({
     asset: { version: '2.0', generator: 'Qiv' },
     extensionsUsed: [...extensionsUsed],
     scene: 0,
-    scenes: [withoutEmptyLists({ nodes: scene.roots ?? rootsOf(nodes) })],
+    scenes: [
+      withoutEmptyLists({ nodes: scene.roots ?? rootsOf(nodes, asideRoots) }),
+      ...(asideRoots.length > 0 ? [{ nodes: [...asideRoots] }] : []),
+    ],
     nodes,
     meshes,
     ...shared,
@@ -72,8 +76,8 @@ export function buildGltf(scene: GlbScene): BuiltGltf {
   };
 }
 
-function rootsOf(nodes: readonly GLTF.INode[]): number[] {
-  const below = new Set(nodes.flatMap(({ children = [] }) => children));
+function rootsOf(nodes: readonly GLTF.INode[], aside: readonly number[]): number[] {
+  const below = new Set([...aside, ...nodes.flatMap(({ children = [] }) => children)]);
   return [...nodes.keys()].filter((index) => !below.has(index));
 }
 

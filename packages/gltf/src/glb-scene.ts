@@ -10,6 +10,8 @@ export interface GlbScene {
   readonly nodes: readonly GlbSceneNode[];
   /** The nodes that lie below no other, where they have another order than in the list. */
   readonly roots?: readonly number[];
+  /** Nodes of a second scene, which readers leave aside unless they know of it. */
+  readonly asideRoots?: readonly number[];
   readonly images?: readonly GlbSceneImage[];
   readonly textures?: readonly GLTF.ITexture[];
   readonly samplers?: readonly GLTF.ISampler[];
