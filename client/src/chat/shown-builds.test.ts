@@ -18,13 +18,13 @@ test('each turn leads to the model that it built last, once it is over and where
   const savedOn = (branch: string): Entry => {
     return { kind: 'saved', id: branch, revisionId: 'any', branch, paths: [] };
   };
-  const entries = [
-    ...[words('1'), builds('holder', 'tray', 'broken'), savedOn('main')],
-    ...[words('2'), builds('lid'), savedOn('other')],
-    ...[words('3'), builds('foot')],
+  const turns = [
+    [words('1'), builds('holder', 'tray', 'broken'), savedOn('main')],
+    [words('2'), builds('lid'), savedOn('other')],
+    [words('3'), builds('foot')],
   ];
   const idsOf = (isRunning: boolean) =>
-    Array.from(shownBuilds(entries, results, { isRunning, branch: 'main' }));
+    Array.from(shownBuilds(turns.flat(), results, { isRunning, branch: 'main' }));
   expect(idsOf(false)).toEqual(['tray', 'foot']);
   expect(idsOf(true)).toEqual(['tray']);
 });
