@@ -1,7 +1,7 @@
 import type { GLTF } from '@gltf-transform/core';
 import { BinaryPlan } from './binary-plan.ts';
 import { validateComponentIds } from './component-ids.ts';
-import type { GlbScene, GlbScenePrimitive } from './glb-scene.ts';
+import type { AsideExtras, GlbScene, GlbScenePrimitive } from './glb-scene.ts';
 import { collectGltfExtensions } from './gltf-extension-names.ts';
 import { validateGlbResources } from './material-checks.ts';
 import { MaterialList } from './material-list.ts';
@@ -58,7 +58,9 @@ export function buildGltf(scene: GlbScene): BuiltGltf {
     scene: 0,
     scenes: [
       withoutEmptyLists({ nodes: scene.roots ?? rootsOf(nodes, asideRoots) }),
-      ...(asideRoots.length > 0 ? [{ nodes: [...asideRoots] }] : []),
+      ...(asideRoots.length > 0
+        ? [{ nodes: [...asideRoots], extras: { qivAside: true } satisfies AsideExtras }]
+        : []),
     ],
     nodes,
     meshes,

@@ -24,6 +24,11 @@ export interface GlbScene {
   readonly checkpoint?: () => void;
 }
 
+/** Tells the second scene from those that other programs write. */
+export interface AsideExtras {
+  readonly qivAside: true;
+}
+
 export interface GlbSceneNode {
   readonly name: string;
   readonly primitives: readonly GlbScenePrimitive[];

@@ -8,4 +8,5 @@ export type {
 export { groupEdges } from './edge-groups.ts';
 export { isFlatMesh } from './flat-mesh.ts';
 export { readGlbChunks } from './glb-chunks.ts';
+export type { AsideExtras } from './glb-scene.ts';
 export { readCadTopology } from './topology-extension.ts';
