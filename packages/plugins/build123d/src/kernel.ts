@@ -7,6 +7,7 @@ import {
   type PresentedMesh,
   type PythonModelHandle,
 } from '@zorlen/native-kernels/python-kernel';
+import { createBrokenShapeIssue } from '@zorlen/opencascade';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { Build123dKernelError } from './build-error.ts';
@@ -49,5 +50,7 @@ function createGlb(
       mechanismIssues.map((issue) => ({ ...issue, severity: 'error' })),
     );
   }
-  return { bytes: writeGlb(scene), issues: [] };
+  const brokenNames = new Set(geometries.filter((part) => part.isBroken).map(({ name }) => name));
+  const issues = Array.from(brokenNames, (name) => createBrokenShapeIssue({ kernelId, name }));
+  return { bytes: writeGlb(scene), issues };
 }

@@ -8,6 +8,7 @@ const headerSchema = z.object({
       name: z.string(),
       color: z.string().nullable(),
       opacity: z.number().nullable(),
+      isBroken: z.boolean(),
       /** Indices of each face, and numbers of each edge. */
       faceSizes: z.array(z.int().min(0)),
       edgeSizes: z.array(z.int().min(0)),
@@ -17,8 +18,13 @@ const headerSchema = z.object({
   counts: z.array(z.int().min(0)),
 });
 
+interface MeshedPart extends ShapeGeometry {
+  /** The surface of its solids isn't closed. */
+  readonly isBroken: boolean;
+}
+
 /** Reads what the worker's "mesh" has written, without copying its arrays. */
-export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): ShapeGeometry[] {
+export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): MeshedPart[] {
   const { buffer, byteOffset, byteLength } = bytes;
   const headerLength = new DataView(buffer, byteOffset, byteLength).getUint32(0, true);
   let at = 4 + headerLength;
@@ -33,13 +39,14 @@ export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): ShapeGeometry[] {
     at += 4 * length;
     return new Numbers(buffer, start, length);
   };
-  return parts.map(({ name, color, opacity, faceSizes, edgeSizes }) => {
+  return parts.map(({ name, color, opacity, isBroken, faceSizes, edgeSizes }) => {
     const vertices = next(Float32Array);
     const normals = next(Float32Array);
     const triangles = next(Uint32Array);
     const lines = next(Float32Array);
     return {
       name,
+      isBroken,
       ...(color !== null && { color }),
       ...(opacity !== null && { opacity }),
       faces: { vertices, normals, triangles, faceGroups: groupsOf<FaceGroup>(faceSizes, 'faceId') },

@@ -61,6 +61,12 @@ const models = {
 from build123d import Circle, Rectangle, extrude
 ribs = Rectangle(14, 0.5) + Rectangle(0.5, 14) + Circle(2.755) - Circle(2.75)
 result = extrude(ribs, 1)`,
+  'crossed.py': `
+from build123d import Box, Face, Wire, extrude
+around = Wire.make_polygon([(0, 0), (8, 0), (8, 8), (0, 8)])
+eye = Wire.make_polygon([(5, 3), (10, 3), (10, 5), (5, 5)]) # reaches out of it, as in the letters of some fonts
+plate, letter = Box(30, 30, 3), extrude(Face(around, [eye]), 5)
+result = {"Raised": plate + letter, "Engraved": plate - letter, "Plate": plate, "Sheets": plate.faces()[:5]}`,
   'measured.py':
     'from build123d import Box\nfrom os import listdir\nresult = Box(1, 2, len(listdir("sizes")))',
   'sizes/one': '1',
@@ -95,6 +101,16 @@ describe.runIf(canUseLibrary)('a Python model', () => {
   ])('has walls as thick as they are: %s', async (entry, tessellation, exact) => {
     const glb = await glbOf(await kernel.evaluate(entry), kernel, { tessellation });
     expect(meshVolumeOf(glb) / exact).toBeCloseTo(1, 2);
+  });
+
+  test('tells which of its solids are broken', async () => {
+    const handle = await kernel.evaluate('crossed.py');
+    const told = ['Raised', 'Engraved'].map((name) => ({
+      severity: 'warning',
+      message: expect.stringContaining(`The shape "${name}" is broken`),
+    }));
+    expect((await kernel.render(handle)).issues).toMatchObject(told);
+    expect((await kernel.export('glb', handle)).issues).toMatchObject(told);
   });
 
   test('is the same when it comes back in another process', async () => {

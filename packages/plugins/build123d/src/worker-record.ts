@@ -6,6 +6,7 @@ export const build123dWorker: PythonWorkerRecord = {
   kernelName: 'build123d',
   entry: 'qiv-worker/build123d_worker.py',
   support: [
+    'qiv-worker/build123d_faults.py',
     'qiv-worker/build123d_mechanisms.py',
     'qiv-worker/build123d_meshes.py',
     'qiv-worker/build123d_shapes.py',

@@ -16,6 +16,7 @@ import build123d_meshes as meshes
 import build123d_shapes as shapes
 import build123d_snapshots as snapshots
 import ocp_vscode as viewer
+from build123d_faults import is_broken
 from build123d_mechanisms import read_mechanism
 from OCP.BRepTools import BRepTools
 from OCP.IGESControl import IGESControl_Reader
@@ -73,6 +74,7 @@ class Model:
                 "name": part.name,
                 "color": part.color,
                 "opacity": part.opacity,
+                "isBroken": is_broken(part, faces),
                 "faceSizes": faces.sizes,
                 "edgeSizes": lines.sizes,
             })
