@@ -34,6 +34,8 @@ def screw(
 `,
     false,
   ],
+  ['length = 80.0\n\nwith BuildPart() as plate:\n    Box(length, 60, 10)', true],
+  ['def lid():\n    with BuildPart() as part:\n        Box(1, 2, 3)\n    return part', false],
   ['print(sum([1, 2]))', false],
 ])('%s runs as a model: %s', (script, isModel) => {
   expect(runsAsModel(script)).toBe(isModel);

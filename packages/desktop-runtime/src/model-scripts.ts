@@ -1,4 +1,6 @@
-const importsLibrary = /^(?:from\s+build123d\b|import\s.*\bbuild123d\b)/m;
+/** The library's manual prints its lessons without their import. */
+const usesLibrary =
+  /^(?:from\s+build123d\b|import\s.*\bbuild123d\b|with\s+Build(?:Part|Sketch|Line)\s*\()/m;
 const longText = /(?<![a-z])[a-z]*("""|''')[^]*?\1/gi;
 /** Imports, functions, classes, and variables that nothing is called for. What lies within them is indented. */
 const onlyHelps =
@@ -6,7 +8,7 @@ const onlyHelps =
 
 /** Whether a Python script makes something as it runs, as published models do, or is only there to be imported. */
 export function runsAsModel(script: string): boolean {
-  if (!importsLibrary.test(script)) return false;
+  if (!usesLibrary.test(script)) return false;
   const lines = script.replaceAll(longText, '').split(/\r?\n/);
   return lines.some((line) => !onlyHelps.test(line));
 }
