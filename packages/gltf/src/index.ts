@@ -85,6 +85,7 @@ export {
   markClosedGlbMeshesSingleSided,
   markClosedMeshesSingleSided,
 } from './single-sided-materials.ts';
+export { smoothSurface, type SmoothSurface } from './smooth-surface.ts';
 export { projectSurfaceCoordinates, type ProjectedMesh } from './surface-coordinates.ts';
 export { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from './svg-text.ts';
 export { addCadTopology, readCadTopology, withCadTopology } from './topology-extension.ts';

@@ -24,13 +24,14 @@ async function evaluate(body: string) {
   return { ...kernel, handle: await kernel.evaluate('model.js') };
 }
 
-/** What a GLB holds: each node's primitives with their mode, their vertex count and the size of their box. */
+/** What a GLB holds: each node's primitives with their mode, how many corners are drawn, and the size of their box. */
 function read(glb: unknown) {
   const { nodes = [], meshes = [], accessors = [] } = readGlbJson(glb as Uint8Array);
   return nodes.map(({ name, mesh }) => ({
     name,
-    primitives: meshes[mesh!]!.primitives.map(({ mode, attributes }) => {
-      const { count, min = [], max = [] } = accessors[attributes['POSITION']!]!;
+    primitives: meshes[mesh!]!.primitives.map(({ mode, attributes, indices }) => {
+      const { min = [], max = [], ...places } = accessors[attributes['POSITION']!]!;
+      const { count } = indices === undefined ? places : accessors[indices]!;
       const size = max.map((most, axis) => Number((most - min[axis]!).toFixed(6)));
       return { mode, count, size };
     }),
@@ -65,7 +66,7 @@ test('shapes are shown in the order in which a model returns them, each with a n
     { name: 'Shape 3', primitives: [{ mode: 1, count: 8, size: [0.004, 0, 0.002] }] },
     { name: 'Shape 5', primitives: [{ mode: 1, count: 6, size: [0.003, 0, 0.001] }] },
   ]);
-  expect(tessellation).toMatchObject({ requested: 'medium', triangles: 24, vertices: 72 });
+  expect(tessellation).toMatchObject({ requested: 'medium', triangles: 24, vertices: 48 });
   expect(issues).toMatchObject([
     { message: "JSCAD part 'Shape 4' is empty.", severity: 'warning' },
   ]);

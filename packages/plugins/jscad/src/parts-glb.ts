@@ -5,8 +5,8 @@ import {
   createSurfaceMaterial,
   detectEdges,
   LINES,
+  smoothSurface,
   srgbToLinear,
-  transformNormalArray,
   transformVectorArrayChecked,
   transformVertexArray,
   TRIANGLES,
@@ -55,12 +55,13 @@ export function createPartsGlb(
   const surfaces = nodes
     .flatMap(({ primitives }) => primitives)
     .filter(({ mode }) => mode === TRIANGLES);
-  const vertices = surfaces.reduce((sum, { positions }) => sum + positions.length / 3, 0);
+  const sumOf = (list: (surface: GlbScenePrimitive) => ArrayLike<number>) =>
+    surfaces.reduce((sum, surface) => sum + list(surface).length / 3, 0);
   return {
     glb: writeGlb({ nodes: nodes.map(({ name, primitives }) => ({ name, primitives })) }),
     issues: drawn.flatMap(({ issue }) => issue ?? []),
-    triangles: vertices / 3,
-    vertices,
+    triangles: sumOf(({ indices = [] }) => indices),
+    vertices: sumOf(({ positions }) => positions),
   };
 }
 
@@ -112,15 +113,13 @@ function drawSolid(
   const issue = jscadPartIssue(modeling, part, solid, mesh);
   if (mesh.positions.length === 0) return { primitives: [], issue };
 
+  const positions = transformVertexArray(mesh.positions, options);
   const surface = {
     mode: TRIANGLES,
-    positions: transformVertexArray(mesh.positions, options),
-    normals: transformNormalArray(mesh.normals, options),
+    ...smoothSurface({ positions }),
     material: createSurfaceMaterial({ color: colorOf(solid), isClosed: mesh.isClosed }),
   } as const;
-  const edges = options.includeEdges
-    ? detectEdges(surface.positions).positions
-    : new Float32Array();
+  const edges = options.includeEdges ? detectEdges(positions).positions : new Float32Array();
   const overlay = { mode: LINES, positions: edges, material: createLineMaterial() } as const;
   return { primitives: edges.length === 0 ? [surface] : [surface, overlay], issue };
 }

@@ -1,10 +1,9 @@
-import { computeNormal, isClosedTriangleMesh } from '@zorlen/gltf';
+import { isClosedTriangleMesh } from '@zorlen/gltf';
 import type { Modeling, Solid } from './modeling.ts';
 
-/** Every three vertices are a triangle with its own normal, Z up and in millimetres. */
+/** Every three vertices are a triangle, Z up and in millimetres. */
 export interface SolidMesh {
   readonly positions: Float32Array;
-  readonly normals: Float32Array;
   /** The triangles enclose a volume, and face outwards. */
   readonly isClosed: boolean;
 }
@@ -23,19 +22,12 @@ export function normalizeJscadShapeForRenderMesh(modeling: Modeling, solid: Soli
   const { polygons } = generalize({ snap: true, triangulate: true }, scaled);
 
   const positions = new Float32Array(polygons.length * 9);
-  const normals = new Float32Array(polygons.length * 9);
   for (const [triangle, { vertices }] of polygons.entries()) {
-    const [a, b, c] = vertices as [Vertex, Vertex, Vertex];
-    const normal = computeNormal(a, b, c);
-    // A triangle without area shows nothing, but a file must give it a direction.
-    const direction = normal.some((component) => component !== 0) ? normal : [0, 0, 1];
-    for (const [corner, vertex] of [a, b, c].entries()) {
-      const place = triangle * 9 + corner * 3;
-      positions.set([vertex[0] / factor, vertex[1] / factor, vertex[2] / factor], place);
-      normals.set(direction, place);
+    for (const [corner, [x, y, z]] of (vertices as Vertex[]).entries()) {
+      positions.set([x / factor, y / factor, z / factor], triangle * 9 + corner * 3);
     }
   }
-  return { positions, normals, isClosed: isClosedTriangleMesh([{ positions }]) };
+  return { positions, isClosed: isClosedTriangleMesh([{ positions }]) };
 }
 
 type Vertex = [x: number, y: number, z: number];
