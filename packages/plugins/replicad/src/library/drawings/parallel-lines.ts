@@ -129,8 +129,9 @@ function moveCurve(library: ReplicadLibrary, curve: Curve2D, distance: number): 
   const oc = library.getOC() as OpenCascadeInstance;
   using moved = new oc.Geom2d_OffsetCurve(curve.wrapped, distance, true);
   using adaptor = new oc.Geom2dAdaptor_Curve(moved);
+  using copy = adaptor.ShallowCopy();
   using approximation = new oc.Geom2dConvert_ApproxCurve(
-    adaptor.ShallowCopy(),
+    copy,
     1e-4,
     oc.GeomAbs_Shape.GeomAbs_C0,
     200,
