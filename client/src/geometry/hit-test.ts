@@ -8,6 +8,7 @@ import {
   type Material,
   type Object3D,
 } from 'three';
+import type { CanvasPlace } from './clicks.ts';
 import { hitCutFace, type CutFaceHit } from './cut-face-hit.ts';
 import { isCutAway, type Cut } from './cuts.ts';
 import { JOINED_LAYER } from './join-shapes.ts';
@@ -38,7 +39,7 @@ const ON_OUTLINE = 0.004; // who points beside an outline meets it farther away
 
 /** Gives what is under the pointer, but nothing that can't be seen. */
 export function hitTest(
-  { offsetX, offsetY }: MouseEvent,
+  { offsetX, offsetY }: CanvasPlace,
   { canvas, orbit, model, cuts, sectionLines }: HitTestOptions,
 ): Hits {
   const { clientWidth, clientHeight } = canvas;

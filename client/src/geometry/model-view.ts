@@ -13,6 +13,7 @@ import {
 } from 'three';
 import { observePixels } from '../observe-pixels.ts';
 import type { Scope } from '../scope.ts';
+import type { CanvasPlace } from './clicks.ts';
 import type { Cut } from './cuts.ts';
 import { createAxes, createGrid } from './ground.ts';
 import { hitTest, type Hits } from './hit-test.ts';
@@ -91,7 +92,7 @@ export class ModelView {
     this.#model = model;
     this.#shown = glb;
     this.#scene.add(model.object);
-    this.orbit.follow(model.bounds);
+    this.orbit.follow(model.surroundings);
     if (this.#displacements.size > 0) model.pose(this.#displacements);
     if (this.#hidden.size > 0) model.hide(this.#hidden);
     this.#dress();
@@ -111,7 +112,7 @@ export class ModelView {
     context.fillRect(0, 0, width, height);
     const { pose } = this.orbit;
     this.marks.visible = false;
-    this.orbit.lookAtFirst(this.#model.bounds);
+    this.orbit.lookAtFirst(this.#model.surroundings);
     this.#renderer.render(this.#scene, this.orbit.camera);
     context.drawImage(this.canvas, 0, 0);
     this.marks.visible = true;
@@ -186,18 +187,18 @@ export class ModelView {
   }
 
   /** The nearest point of the model. */
-  hit(event: MouseEvent): Pick<Intersection, 'object' | 'point'> | undefined {
-    const { hits, cutFace } = this.hits(event);
+  hit(place: CanvasPlace): Pick<Intersection, 'object' | 'point'> | undefined {
+    const { hits, cutFace } = this.hits(place);
     const nearest = hits.find(({ object }) => !this.#caps.children.includes(object));
     return cutFace && !(nearest && nearest.distance < cutFace.distance) ? cutFace : nearest;
   }
 
-  hits(event: MouseEvent): Hits {
+  hits(place: CanvasPlace): Hits {
     const { canvas, orbit } = this;
     const model = this.#model?.pointable;
     if (!model) return { hits: [], cutFace: undefined };
     const sectionLines = this.#caps.children.filter((shape) => shape instanceof LineSegments);
-    return hitTest(event, { canvas, orbit, model, cuts: this.#cuts, sectionLines });
+    return hitTest(place, { canvas, orbit, model, cuts: this.#cuts, sectionLines });
   }
 
   #drawNow(): void {

@@ -8,6 +8,7 @@ import {
   type Object3D,
 } from 'three';
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
+import { holdDuringClicks } from './clicks.ts';
 
 /** Where a model is looked at from, in its own frame and in metres. */
 export interface CameraPose {
@@ -41,6 +42,7 @@ export class OrbitCamera {
     this.#camera.up.set(0, 0, 1);
     this.#camera.position.set(0.9, -1.3, 0.75);
     this.#controls = this.#createControls();
+    holdDuringClicks(canvas);
     canvas.addEventListener('dblclick', () => this.showAll());
     canvas.addEventListener('pointerdown', () => this.#choosePivot());
     canvas.addEventListener('keydown', (event) => {

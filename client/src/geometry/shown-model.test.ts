@@ -57,6 +57,22 @@ test('a round part is as large as its kernel says, not as its triangles', async 
   expect(millimetres.map((length) => Number(length.toFixed(3)))).toEqual([90, 40, 30]);
 });
 
+test('what a model marks for looking at is drawn beside it, and is no part of it', async () => {
+  vi.stubGlobal('ProgressEvent', Event);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const triangleOf = (size: number) => ({
+    mode: TRIANGLES,
+    positions: Float32Array.of(0, 0, 0, size, 0, 0, 0, size, 0),
+    material: {},
+  });
+  const nodes = [1, 5].map((size) => ({ name: `${size}`, primitives: [triangleOf(size)] }));
+  const model = await ShownModel.load(writeGlb({ nodes, asideRoots: [1] }));
+  expect(model.parts.map(({ name }) => name)).toEqual(['1']);
+  expect(model.drawnSurfaces).toHaveLength(1);
+  expect(model.bounds.max.x).toBe(1);
+  expect(model.surroundings.max.x).toBe(5);
+});
+
 test('a part that is turned is as large as it lies there, not as a box around its box', async () => {
   vi.stubGlobal('ProgressEvent', Event);
   onTestFinished(() => void vi.unstubAllGlobals());

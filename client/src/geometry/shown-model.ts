@@ -2,6 +2,7 @@ import {
   isFlatMesh,
   readCadTopology,
   readGlbChunks,
+  type AsideExtras,
   type ExactBoundsExtras,
 } from '@zorlen/gltf/topology';
 import {
@@ -78,22 +79,26 @@ export class ShownModel {
   readonly mechanism: unknown;
   /** The model as it is in its file, but turned: there, y points upwards. */
   readonly #content = new Group();
+  /** What the model's text marks for looking at. It can't be pointed at, and is no part of the model. */
+  readonly #marked = new Group();
   readonly #materials: ReadonlyMap<Mesh | Line, Material>;
   readonly #restingPlaces: ReadonlyMap<Object3D, Matrix4>;
   #joined = new Group();
   #isPosed = false;
 
   static async load(glb: Uint8Array): Promise<ShownModel> {
-    const { scene } = await loader.parseAsync(glb.buffer as ArrayBuffer, '');
+    const { scene, scenes } = await loader.parseAsync(glb.buffer as ArrayBuffer, '');
     const chunks = readGlbChunks(glb);
-    return new ShownModel(scene, chunks && readCadTopology(chunks)?.['mechanism']);
+    const marked = scenes.filter(({ userData }) => (userData as Partial<AsideExtras>).qivAside);
+    return new ShownModel(scene, marked, chunks && readCadTopology(chunks)?.['mechanism']);
   }
 
-  private constructor(scene: Object3D, mechanism: unknown) {
+  private constructor(scene: Object3D, marked: readonly Object3D[], mechanism: unknown) {
     this.mechanism = mechanism;
     for (const node of Array.from(scene.children)) this.#content.add(node);
-    this.#content.rotation.x = Math.PI / 2;
-    this.object.add(this.#content, this.#joined);
+    if (marked.length > 0) this.#marked.add(...marked);
+    for (const group of [this.#content, this.#marked]) group.rotation.x = Math.PI / 2;
+    this.object.add(this.#content, this.#marked, this.#joined);
     this.object.updateMatrixWorld();
     this.parts = this.#content.children.flatMap((node) => partsIn(node, 0));
     this.#restingPlaces = new Map(this.parts.map(({ node }) => [node, node.matrix.clone()]));
@@ -122,6 +127,11 @@ export class ShownModel {
   /** The bounds of the parts that are seen. */
   get bounds(): Box3 {
     return boundsOf(this.#content);
+  }
+
+  /** The bounds of all that is seen, also of what isn't the model. */
+  get surroundings(): Box3 {
+    return boundsOf(this.#marked).union(this.bounds);
   }
 
   /** Whether parts are away from where the model has them. */
@@ -161,9 +171,11 @@ export class ShownModel {
   /** What is drawn: the parts that are seen, several joined into one where there are many. */
   get drawnSurfaces(): readonly Mesh[] {
     const surfaces: Mesh[] = [];
-    this.object.traverseVisible((node) => {
-      if (node instanceof Mesh && node.layers.isEnabled(0)) surfaces.push(node);
-    });
+    for (const group of [this.#content, this.#joined]) {
+      group.traverseVisible((node) => {
+        if (node instanceof Mesh && node.layers.isEnabled(0)) surfaces.push(node);
+      });
+    }
     return surfaces;
   }
 
@@ -184,7 +196,8 @@ export class ShownModel {
 
   cut(cuts: readonly Cut[]): void {
     const clippingPlanes = clippingPlanesOf(cuts);
-    for (const material of [clay, ...this.#materials.values()]) {
+    const marked = shapesIn(this.#marked).map(({ material }) => material as Material);
+    for (const material of [clay, ...this.#materials.values(), ...marked]) {
       material.clippingPlanes = clippingPlanes;
     }
   }
@@ -209,6 +222,10 @@ export class ShownModel {
   /** Frees what it holds on the graphics card. */
   dispose(): void {
     disposeShapes(this.#joined);
+    for (const { geometry, material } of shapesIn(this.#marked)) {
+      geometry.dispose();
+      (material as Material).dispose();
+    }
     for (const [shape, material] of this.#materials) {
       shape.geometry.dispose();
       material.dispose();

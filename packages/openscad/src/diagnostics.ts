@@ -54,7 +54,8 @@ export class RunReport implements Report {
   #add(severity: Severity, message: string, at: Position): void {
     const key = `${severity} ${at} ${message}`;
     const isFull = this.#diagnostics.size >= MOST_DIAGNOSTICS && severity === 'warning';
-    if (isFull || this.#diagnostics.has(key)) return;
+    const isError = this.#diagnostics.has(`error ${at} ${message}`);
+    if (isFull || isError || this.#diagnostics.has(key)) return;
     const { fileName, lineNumber, offset } = this.#files.placeOf(at);
     const place = fileName === undefined ? '' : `${fileName}, line ${lineNumber}: `;
     const start = Buffer.byteLength(this.#files.entry.text.slice(0, offset));

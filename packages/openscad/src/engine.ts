@@ -20,6 +20,7 @@ import { loadDxfLibrary } from './imports/dxf.ts';
 import { GivenFormats, type SolidsReaders } from './imports/given-formats.ts';
 import { splitBodies, type Body } from './output/bodies.ts';
 import { flatBodies } from './output/flat-bodies.ts';
+import { findMarked, markedBodies } from './output/marked-bodies.ts';
 import { writeModelGlb } from './output/model-glb.ts';
 import { findOwners, type Owner } from './geometry/owners.ts';
 import type { ParsedFonts } from './text/font-book.ts';
@@ -34,6 +35,8 @@ export interface RenderOptions {
   /** Values in the language's own notation, by the names of variables. They take the place of what the source assigns. */
   readonly parameters: ReadonlyMap<string, string>;
   readonly includeEdges: boolean;
+  /** Has what the model marks by "#" and "%" in a second scene of the GLB. */
+  readonly includeMarked?: boolean;
   /** What the model reads as `$preview`: whether this is for a picture. */
   readonly isPreview?: boolean;
   /** Called again and again. What it throws ends the work and the render. */
@@ -88,11 +91,12 @@ export class OpenScadEngine {
       this.#latest = await this.#compute(request, source, options);
     }
     const { bodies, is2d, lineOf, measures, told } = this.#latest;
-    const { includeEdges } = options;
+    const { includeEdges, includeMarked = false } = options;
+    const marked = includeMarked ? this.#latest.marked : [];
     const bytes =
-      bodies.length === 0
+      bodies.length + marked.length === 0
         ? createEmptyGlb()
-        : writeModelGlb(bodies, { includeEdges, isClosed: !is2d, lineOf });
+        : writeModelGlb(bodies, { includeEdges, isClosed: !is2d, marked, lineOf });
     return { bytes, is2d, ...measures, ...told };
   }
 
@@ -155,9 +159,12 @@ export class OpenScadEngine {
       this.#forgetKernel();
     }
     if (this.#kernel) builder.free();
+    const isWanted = options.includeMarked && !model.is2d && error === undefined;
+    const marked = isWanted ? this.#buildMarked(kernel, shape, report, checkpoint) : [];
     const { echoed, diagnostics } = report;
     return {
       ...model,
+      marked,
       request,
       lineOf: ({ at }) => files.placeOf(at).lineNumber,
       told: {
@@ -186,6 +193,42 @@ export class OpenScadEngine {
       for (const at of findHidingColors(rest, builder, this.#shapes)) report.warn(hidesInside, at);
     });
     return loose.reduce(withLooseFaces, solids);
+  }
+
+  /** What is marked is only for looking at: its faults are warnings, and the model doesn't wait long for it. */
+  #buildMarked(
+    kernel: GeometryKernel,
+    shape: Shape,
+    report: RunReport,
+    checkpoint: () => void,
+  ): readonly Body[] {
+    const end = performance.now() + MARKED_MILLISECONDS;
+    const builder = new GeometryBuilder({
+      kernel,
+      cache: this.#cache,
+      onFault: ({ message, at }) => report.warn(message, at),
+      checkpoint() {
+        checkpoint();
+        if (performance.now() > end) throw new TooSlow();
+      },
+    });
+    const bodies: Body[] = [];
+    for (const marked of findMarked(shape)) {
+      try {
+        bodies.push(...markedBodies(marked, builder));
+      } catch (thrown) {
+        const isLost = isKernelFailure(thrown);
+        if (!isLost && !(thrown instanceof TooSlow)) {
+          builder.free();
+          throw thrown;
+        }
+        report.warn(`What "${marked.mark}" marks here takes too long to be shown.`, marked.at);
+        if (isLost) this.#forgetKernel();
+        break;
+      }
+    }
+    if (this.#kernel) builder.free();
+    return bodies;
   }
 
   /** Does what a model can be shown without. */
@@ -217,11 +260,18 @@ export class OpenScadEngine {
   }
 }
 
+const MARKED_MILLISECONDS = 3000; // a neighbouring part may have hundreds of bores
+
+class TooSlow extends Error {}
+
 const hidesInside =
   "What is inside of see-through parts isn't shown. To see it, make them hollow there, a little wider than what is inside.";
 
 /** All that decides how a model comes out. Equal files are the same objects. */
-type ModelRequest = Pick<RenderOptions, 'entryPath' | 'files' | 'binaryFiles' | 'isPreview'> & {
+type ModelRequest = Pick<
+  RenderOptions,
+  'entryPath' | 'files' | 'binaryFiles' | 'isPreview' | 'includeMarked'
+> & {
   readonly source: string;
   readonly parameters: string;
 };
@@ -233,6 +283,7 @@ function isSameModel(one: ModelRequest, other: ModelRequest): boolean {
     one.files === other.files &&
     one.binaryFiles === other.binaryFiles &&
     one.isPreview === other.isPreview &&
+    (one.includeMarked === true || !other.includeMarked) &&
     one.parameters === other.parameters
   );
 }
@@ -245,6 +296,7 @@ interface BuiltModel {
 
 interface ComputedModel extends BuiltModel {
   readonly request: ModelRequest;
+  readonly marked: readonly Body[];
   readonly told: Omit<RenderResult, 'bytes' | 'is2d' | keyof BuiltModel['measures']>;
   lineOf(owner: Owner): number;
 }

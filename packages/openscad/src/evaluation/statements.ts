@@ -135,11 +135,10 @@ function compileMaker(statement: Statement, names: Names, run: Run): Maker | und
       ? compileChoice(statement, names, run)
       : compileInstantiation(statement, names, run);
   if (modifier === '!') return showAlone(make, run, at);
-  if (modifier !== '%') return make;
-  // Ghosts are for looking at while one models. They are no part of the result, but they may echo.
+  if (modifier === undefined) return make;
   return (scope) => {
-    make(scope);
-    return undefined;
+    const shape = make(scope);
+    return shape && run.shapes.marked(shape, modifier, at);
   };
 }
 

@@ -19,7 +19,7 @@ export type Shape = ShapeFacts &
         readonly openFault?: ModelFault | undefined;
       }
     | {
-        readonly kind: 'union' | 'difference' | 'intersection';
+        readonly kind: Combination;
         readonly children: readonly Shape[];
       }
     | { readonly kind: 'placed'; readonly matrix: Matrix; readonly child: Shape }
@@ -32,6 +32,13 @@ export type Shape = ShapeFacts &
     | { readonly kind: 'module'; readonly at: Position; readonly child: Shape }
   );
 
+/** What the model has marked for its pictures: a part of the shape ("#"), or something beside it ("%"). */
+export interface MarkedShape {
+  readonly mark: '#' | '%';
+  readonly at: Position;
+  readonly shape: Shape;
+}
+
 export type MadeShape = Extract<Shape, { kind: 'made' }>;
 
 interface ShapeFacts {
@@ -42,6 +49,10 @@ interface ShapeFacts {
   readonly dimension: Dimension | undefined;
   /** All of it has one colour and comes from one module. */
   readonly isUniform: boolean;
+  /** In the frame that the shape itself stands in. It changes no geometry. */
+  readonly marked?: readonly MarkedShape[];
+  /** There is nothing but what is marked, and the shape doesn't count among others. */
+  readonly isAside?: true;
 }
 
 export type Dimension = 2 | 3;
@@ -92,7 +103,17 @@ export class ShapeTable {
   }
 
   /** Children of another dimension than the first have to be left out before. */
-  combined(kind: 'union' | 'difference' | 'intersection', children: readonly Shape[]): Shape {
+  combined(kind: Combination, children: readonly Shape[]): Shape {
+    const aside = children.filter(({ isAside }) => isAside);
+    if (aside.length === 0) return this.#combined(kind, children);
+    const shape = this.#combined(
+      kind,
+      children.filter(({ isAside }) => !isAside),
+    );
+    return aside.flatMap(({ marked = [] }) => marked).reduce(withMarked, shape);
+  }
+
+  #combined(kind: Combination, children: readonly Shape[]): Shape {
     if (children.length === 1) return children[0]!;
     return {
       kind,
@@ -102,6 +123,13 @@ export class ShapeTable {
       isUniform: children.every(({ isUniform }) => isUniform),
       children,
     };
+  }
+
+  /** Marks a part of the model, or takes it out of the model. */
+  marked(shape: Shape, mark: '#' | '%', at: Position): Shape {
+    const marked = { shape, mark, at };
+    if (mark === '#') return withMarked(shape, marked);
+    return { ...withMarked(this.#combined('union', []), marked), isAside: true };
   }
 
   placed(child: Shape, matrix: Matrix): Shape {
@@ -152,6 +180,12 @@ export class ShapeTable {
     this.#ids.set(full, this.#lastId);
     return this.#lastId;
   }
+}
+
+type Combination = 'union' | 'difference' | 'intersection';
+
+function withMarked(shape: Shape, marked: MarkedShape): Shape {
+  return { ...shape, marked: [...(shape.marked ?? []), marked] };
 }
 
 export interface MadeFacts {

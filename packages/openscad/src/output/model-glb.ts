@@ -42,6 +42,8 @@ export interface ModelGlbOptions {
   readonly includeEdges: boolean;
   /** Flat shapes have no inside that could be hidden. */
   readonly isClosed: boolean;
+  /** Go into a second scene, which only those show who know of it. */
+  readonly marked?: readonly Body[];
   lineOf(owner: Owner): number;
 }
 
@@ -87,13 +89,23 @@ export function writeModelGlb(bodies: readonly Body[], options: ModelGlbOptions)
       }
     }
   }
+  const modelNodes = nodes.map(({ name, children, extras, body }, index) => ({
+    name,
+    children,
+    extras: { [extrasKey]: extras },
+    primitives: body ? primitivesOf(body, index, nodeOf, options) : [],
+  }));
+  const { marked = [] } = options;
+  const markedNodes = marked.map((body, index) => ({
+    name: nameOf(body, counts),
+    primitives: primitivesOf(body, nodes.length + index, nodeOf, {
+      ...options,
+      includeEdges: false,
+    }),
+  }));
   return writeGlb({
-    nodes: nodes.map(({ name, children, extras, body }, index) => ({
-      name,
-      children,
-      extras: { [extrasKey]: extras },
-      primitives: body ? primitivesOf(body, index, nodeOf, options) : [],
-    })),
+    nodes: [...modelNodes, ...markedNodes],
+    ...(marked.length > 0 && { asideRoots: marked.map((_body, index) => nodes.length + index) }),
   });
 }
 

@@ -249,6 +249,20 @@ test('what a model draws for its picture alone is in no file, which is said wher
   await expect(kernel.export('glb', await evaluate('b.scad'))).rejects.toThrow('$preview is true');
 });
 
+test('what a model marks for looking at is in its picture, and in no file', async () => {
+  const model = 'difference() { cube(20); #cylinder(r = 3, h = 30); }';
+  const { evaluate, ...kernel } = await start({
+    'marked.scad': `${model} %translate([30, 0]) cube([2000, 9, 9]);`,
+    'plain.scad': model.replace('#', ''),
+  });
+  const [marked, plain] = [await evaluate('marked.scad'), await evaluate('plain.scad')];
+  const scenesIn = (content: unknown) => readGlbJson(content as Uint8Array).scenes?.length;
+  expect(scenesIn((await kernel.render(marked)).content)).toBe(2);
+  expect(marked.diagonal).toBeCloseTo(plain.diagonal); // files are as fine as without it
+  const saved = await Promise.all([marked, plain].map((handle) => kernel.export('glb', handle)));
+  expect(saved[0]!.files[0]!.bytes).toEqual(saved[1]!.files[0]!.bytes);
+});
+
 test('what the engine does can be traced', async () => {
   const plugin = definePlugin({
     meta: { name: 'test' },

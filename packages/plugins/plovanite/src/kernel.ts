@@ -26,7 +26,7 @@ import {
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { parseCustomizer, type ParsedCustomizer } from './customizer.ts';
-import { glbDiagonal } from './diagonal.ts';
+import { glbDiagonal, hasMarked } from './diagonal.ts';
 import type { PlovaniteEngineBackend, RenderResult } from './engine.ts';
 import type { PlovaniteOptions } from './index.ts';
 import { collectIssues } from './issues.ts';
@@ -145,7 +145,12 @@ async function evaluate(
   const binaryFiles = new Map([...named, ...(computed as [string, Uint8Array][])]);
   const model = { source, files, binaryFiles, entryPath, parameters: request.parameters };
   const span = { name: 'plovanite.export-3d', phase: 'computingGeometry' };
-  const presentation = { resolution: scriptResolution, includeEdges: false, isPreview: true };
+  const presentation = {
+    resolution: scriptResolution,
+    includeEdges: false,
+    includeMarked: true,
+    isPreview: true,
+  };
   const rendered = await renderModel(model, presentation, span, runtime, context);
   const wanted = rendered.missedFiles.filter(
     (path) => !known.has(path) && !unresolved.includes(path),
@@ -174,6 +179,8 @@ async function evaluate(
 interface EnginePresentation {
   readonly resolution: EngineTessellation;
   readonly includeEdges: boolean;
+  /** Pictures also show what the model marks for looking at. */
+  readonly includeMarked: boolean;
   readonly isPreview: boolean;
 }
 
@@ -181,7 +188,7 @@ type Model = SourceBundle & Pick<PlovaniteHandle, 'entryPath' | 'parameters'>;
 
 async function renderModel(
   { source, files, binaryFiles, entryPath, parameters }: Model,
-  { resolution, includeEdges, isPreview }: EnginePresentation,
+  { resolution, includeEdges, includeMarked, isPreview }: EnginePresentation,
   { name, phase }: { readonly name: string; readonly phase: string },
   { tracer }: KernelRuntime,
   { backend, libraryTrace }: PlovaniteContext,
@@ -195,6 +202,7 @@ async function renderModel(
       binaryFiles,
       parameters: renderParameters(parameters, resolution, defaultParameters),
       includeEdges,
+      includeMarked,
       isPreview,
       checkpoint: checkAbort,
     });
@@ -264,14 +272,16 @@ async function renderHandle(
     diagonal: handle.diagonal,
     isScriptOwned: scriptOwnedResolution(sources),
   });
-  if (isPreview && !includeEdges && resolutionKey(resolution) === handle.previewGlbTessellation) {
+  const isAsShown =
+    isPreview && !includeEdges && resolutionKey(resolution) === handle.previewGlbTessellation;
+  if (isAsShown && !(isForFile && hasMarked(handle.previewGlb))) {
     return { glb: handle.previewGlb, resolution, issues: handle.issues, counts: handle.stats };
   }
   const span = {
     name: `plovanite.export-3d-${includeEdges ? 'edges' : 'plain'}`,
     phase: 'serializingGeometry',
   };
-  const presentation = { resolution, includeEdges, isPreview };
+  const presentation = { resolution, includeEdges, includeMarked: !isForFile, isPreview };
   const rendered = await renderModel(handle, presentation, span, runtime, context);
   if (rendered.triangleCount === 0 && handle.stats.triangleCount > 0) throw drawnForPictureOnly();
   return {
