@@ -160,6 +160,25 @@ test('a USDZ has colours and pictures, where they can be mapped into memory', as
   expect(post!.pbrMetallicRoughness!.baseColorFactor).toEqual([1, 0, 0, 1]);
 });
 
+test('a USDZ tells metal from plastic, and has sharp edges', async () => {
+  const brass = createSurfaceMaterial({ color: [0.8, 0.6, 0.2, 1], isClosed: true });
+  const pbrMetallicRoughness = {
+    ...brass.pbrMetallicRoughness,
+    metallicFactor: 1,
+    roughnessFactor: 0.25,
+  };
+  const [file] = await exportModel('usdz', [
+    cornerNode('Ring', { material: { ...brass, pbrMetallicRoughness } }),
+  ]);
+  const [glb] = (await convertFiles([file!], { to: 'glb' })).files;
+  const text = strFromU8(file!.bytes);
+  expect(text).toContain('inputs:metallic = 1\n');
+  expect(text).toContain('inputs:roughness = 0.25\n');
+  const { accessors, meshes } = gltfJson(glb!) as unknown as GLTF.IGLTF;
+  const { NORMAL } = meshes![0]!.primitives[0]!.attributes;
+  expect(accessors![NORMAL!]!.count).toBe(12); // each of the four faces has three corners of its own
+});
+
 test('a PLY has colours once a shape has one', async () => {
   const [file] = await exportModel('ply', [cornerNode('a'), cornerNode('b', { material: red })]);
   const [glb] = (await convertFiles([file!], { to: 'glb' })).files;

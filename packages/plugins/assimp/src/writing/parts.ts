@@ -160,9 +160,12 @@ export function normalsOf({ primitive, vertices, placement }: PartSurface): Floa
   return normals;
 }
 
-/** u, v, 0 for each vertex, v growing upwards, when the surface shows a picture. */
-export function texCoordsOf({ primitive, vertices, material }: PartSurface): Floats | undefined {
-  const accessor = material?.getBaseColorTexture() ? primitive.getAttribute('TEXCOORD_0') : null;
+/** u, v, 0 for each vertex, v growing upwards, when the surface shows the picture. */
+export function texCoordsOf(
+  { primitive, vertices, material }: PartSurface,
+  picture = material?.getBaseColorTexture(),
+): Floats | undefined {
+  const accessor = picture ? primitive.getAttribute('TEXCOORD_0') : null;
   if (!accessor) return undefined;
   const coordinates = floatsOf(accessor, vertices);
   return Float32Array.from({ length: (coordinates.length / 2) * 3 }, (_, at) => {

@@ -1,10 +1,10 @@
-import type { Material } from '@gltf-transform/core';
-import { weld } from '@zorlen/gltf';
+import type { Material, Texture } from '@gltf-transform/core';
+import { smoothSurface } from '@zorlen/gltf';
 import { zipSync, type Zippable } from 'fflate';
 import type { NamedFile } from '../backend/contract.ts';
 import { colorOf } from './colors.ts';
 import type { ModelWriter } from './contract.ts';
-import { partsOf, texCoordsOf, type PartSurface } from './parts.ts';
+import { normalsOf, partsOf, texCoordsOf, type PartSurface } from './parts.ts';
 import { formatCoordinate, TextWriter } from './text-writer.ts';
 
 const ALIGNMENT = 64; // programs map the files of a package into memory as they lie there
@@ -38,14 +38,18 @@ def Xform "Model"
   }
   text.write('    def Scope "Materials"\n    {\n');
   for (const [material, id] of materials) {
-    const texture = material?.getBaseColorTexture();
-    const isJpeg = texture?.getMimeType() === 'image/jpeg';
-    const picture = texture && {
-      name: `textures/${id}.${isJpeg ? 'jpg' : 'png'}`,
-      bytes: texture.getImage() ?? new Uint8Array(),
+    const pictureOf = (texture: Texture | null | undefined, name: string) => {
+      if (!texture) return undefined;
+      const isJpeg = texture.getMimeType() === 'image/jpeg';
+      const path = `textures/${name}.${isJpeg ? 'jpg' : 'png'}`;
+      pictures.push({ name: path, bytes: texture.getImage() ?? new Uint8Array() });
+      return path;
     };
-    if (picture) pictures.push(picture);
-    text.write(describeMaterial(id, colorOf(material), picture?.name));
+    const looks = {
+      color: pictureOf(material?.getBaseColorTexture(), id),
+      metal: pictureOf(material?.getMetallicRoughnessTexture(), `${id}_metal`),
+    };
+    text.write(describeMaterial(id, material, looks));
   }
   text.write('    }\n}\n');
   const model = { name: 'model.usda', bytes: text.toBytes() };
@@ -53,13 +57,15 @@ def Xform "Model"
 };
 
 function writeMesh(text: TextWriter, id: string, surface: PartSurface, material: string): void {
-  const texCoords = texCoordsOf(surface);
-  // Vertices have one texture coordinate each, so only those of plain surfaces can be joined.
-  const { positions, ids } = texCoords
-    ? { positions: surface.positions, ids: [] }
-    : weld([surface.positions]);
-  const [idOf] = ids;
-  const { triangles } = surface;
+  const { material: looks } = surface;
+  const picture = looks?.getBaseColorTexture() ?? looks?.getMetallicRoughnessTexture();
+  const texCoords = texCoordsOf(surface, picture);
+  const ownNormals = normalsOf(surface);
+  // Without normals, viewers would round all edges. Vertices with texture coordinates can't be joined or parted for them.
+  const { positions, normals, indices } =
+    ownNormals || texCoords
+      ? { positions: surface.positions, normals: ownNormals, indices: surface.triangles }
+      : smoothSurface({ positions: surface.positions, indices: surface.triangles });
   const list = (count: number, entryAt: (index: number) => string) => {
     for (let index = 0; index < count; index += 1) {
       text.write(index === 0 ? entryAt(index) : `, ${entryAt(index)}`);
@@ -75,13 +81,18 @@ function writeMesh(text: TextWriter, id: string, surface: PartSurface, material:
     {
 `);
   text.write(
-    '        uniform token subdivisionScheme = "none"\n        int[] faceVertexCounts = [',
+    '        uniform bool doubleSided = 1\n        uniform token subdivisionScheme = "none"\n        int[] faceVertexCounts = [',
   );
-  list(triangles.length / 3, () => '3');
+  list(indices.length / 3, () => '3');
   text.write('\n        int[] faceVertexIndices = [');
-  list(triangles.length, (index) => String(idOf ? idOf[triangles[index]!] : triangles[index]));
+  list(indices.length, (index) => String(indices[index]));
   text.write('\n        point3f[] points = [');
   list(positions.length / 3, (index) => vectorAt(positions, index * 3, 3));
+  if (normals) {
+    text.write('\n        normal3f[] normals = [');
+    list(normals.length / 3, (index) => vectorAt(normals, index * 3, 3));
+    text.write(' (\n            interpolation = "vertex"\n        )');
+  }
   if (texCoords) {
     text.write('\n        texCoord2f[] primvars:st = [');
     list(texCoords.length / 3, (index) => vectorAt(texCoords, index * 3, 2));
@@ -92,29 +103,46 @@ function writeMesh(text: TextWriter, id: string, surface: PartSurface, material:
 
 function describeMaterial(
   id: string,
-  [red = 1, green = 1, blue = 1, alpha = 1]: readonly number[],
-  picture: string | undefined,
+  material: Material | null,
+  pictures: { readonly color: string | undefined; readonly metal: string | undefined },
 ): string {
   const path = `/Model/Materials/${id}`;
-  const color = picture
+  const [red = 1, green = 1, blue = 1, alpha = 1] = colorOf(material);
+  const color = pictures.color
     ? `color3f inputs:diffuseColor.connect = <${path}/Picture.outputs:rgb>`
     : `color3f inputs:diffuseColor = (${red}, ${green}, ${blue})`;
-  const shaders = picture
-    ? `            def Shader "Place"
+  const factors = pictures.metal
+    ? // The factors beside such a picture are mostly 1, and wood would become chrome by them alone.
+      `float inputs:metallic.connect = <${path}/Metal.outputs:b>
+                float inputs:roughness.connect = <${path}/Metal.outputs:g>`
+    : `float inputs:metallic = ${material?.getMetallicFactor() ?? 0}
+                float inputs:roughness = ${material?.getRoughnessFactor() ?? 0.35}`;
+  const pictureOf = (
+    name: string,
+    file: string,
+    outputs: string,
+  ) => `            def Shader "${name}"
+            {
+                uniform token info:id = "UsdUVTexture"
+                asset inputs:file = @${file}@
+                float2 inputs:st.connect = <${path}/Place.outputs:result>
+                ${outputs}
+            }
+`;
+  const place = `            def Shader "Place"
             {
                 uniform token info:id = "UsdPrimvarReader_float2"
                 string inputs:varname = "st"
                 float2 outputs:result
             }
-            def Shader "Picture"
-            {
-                uniform token info:id = "UsdUVTexture"
-                asset inputs:file = @${picture}@
-                float2 inputs:st.connect = <${path}/Place.outputs:result>
-                float3 outputs:rgb
-            }
-`
-    : '';
+`;
+  const shaders = [
+    pictures.color || pictures.metal ? place : '',
+    pictures.color ? pictureOf('Picture', pictures.color, 'float3 outputs:rgb') : '',
+    pictures.metal
+      ? pictureOf('Metal', pictures.metal, 'float outputs:g\n                float outputs:b')
+      : '',
+  ];
   return `        def Material "${id}"
         {
             token outputs:surface.connect = <${path}/Surface.outputs:surface>
@@ -123,10 +151,10 @@ function describeMaterial(
                 uniform token info:id = "UsdPreviewSurface"
                 ${color}
                 float inputs:opacity = ${alpha}
-                float inputs:roughness = 0.35
+                ${factors}
                 token outputs:surface
             }
-${shaders}        }
+${shaders.join('')}        }
 `;
 }
 
