@@ -265,7 +265,8 @@ const MARKED_MILLISECONDS = 3000; // a neighbouring part may have hundreds of bo
 class TooSlow extends Error {}
 
 const hidesInside =
-  "What is inside of see-through parts isn't shown. To see it, make them hollow there, a little wider than what is inside.";
+  "What is inside of see-through parts isn't shown. To see it, make them hollow there, a little wider than what is inside, " +
+  'or put a "%" before them if they are only for looking at.';
 
 /** All that decides how a model comes out. Equal files are the same objects. */
 type ModelRequest = Pick<

@@ -266,7 +266,7 @@ test.for([
   ['use <../secret.scad>', "isn't in the project"],
   [
     'include <MCAD/fonts.scad>',
-    `isn't in the project. Put the library's folder "MCAD" into that of the project.`,
+    `isn't in the project. Copy the library's folder "MCAD" into that of the project. A link isn't enough.`,
   ],
   [
     'use <lib/a.scad>\nuse <lib/b.scad>',

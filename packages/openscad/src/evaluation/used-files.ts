@@ -81,7 +81,7 @@ export class UsedFiles {
       const remedy =
         folder === undefined || files.hasSourceIn(folder)
           ? ''
-          : ` Put the library's folder "${folder}" into that of the project.`;
+          : ` Copy the library's folder "${folder}" into that of the project. A link isn't enough.`;
       report.warn(`The file "${path}" isn't in the project.${remedy}`, at);
     } else if (file.fault !== undefined) {
       report.fail(file.fault.message, file.base + file.fault.offset);
