@@ -368,7 +368,7 @@ export interface WatchHandle {
 
 export interface FileIndex {
   /** The rows of everything below the folder, with paths relative to it. */
-  statTree(folder: string, options?: IndexFilter & Abortable): Promise<FileIndexRow[]>;
+  statTree(folder: string, options?: IndexFilter & TreeScope): Promise<FileIndexRow[]>;
   /** Brings the index up to date with the disk. `racy` paths can't be proved unchanged by their stats. */
   compareIndex(): Promise<{ readonly racy: readonly string[] }>;
   /** The largest safe whole number as generation asks for the current cursor only. */
@@ -381,6 +381,11 @@ export interface FileIndex {
 
 interface IndexFilter {
   readonly admits?: (path: string, kind: EntryKind) => boolean;
+}
+
+export interface TreeScope extends Abortable {
+  /** Globs of names. What has such a name is left out, with all that lies in it. */
+  readonly excludedNames?: readonly string[];
 }
 
 export interface FileIndexRow extends FileStat {

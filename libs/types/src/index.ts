@@ -116,6 +116,7 @@ export type {
   ReadRange,
   SmallFilesSearch,
   SoughtText,
+  TreeScope,
   WatchChangeEntry,
   WatchChangeSegment,
   WatchChangeSet,

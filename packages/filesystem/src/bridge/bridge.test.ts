@@ -63,6 +63,11 @@ test('another thread reads, searches and changes a project', async () => {
     expect.any(Uint8Array),
     null,
   ]);
+  expect(await bridge.statTree('', { excludedNames: ['lat*'] })).toMatchObject([
+    { path: 'src', type: 'dir' },
+    { path: 'src/bracket.kcl', type: 'file', size: 22 },
+  ]);
+  expect(await bridge.statTree('', { excludedNames: ['src'] })).toEqual([]);
   const range = bridge.readFileStream('src/bracket.kcl', { position: 2, length: 3 });
   expect(await new Response(range).text()).toBe('dth');
 

@@ -4,9 +4,11 @@ import type {
   ChangesetReceipt,
   FactsOptions,
   FileIndexChanges,
+  FileIndexRow,
   FileSystemProvider,
   IndexedFacts,
   ReadRange,
+  TreeScope,
 } from '@zorlen/types';
 import type { ConsumerView } from '../view/compose-view.ts';
 
@@ -35,6 +37,8 @@ export interface FileSystemBridgeCalls extends Pick<Required<FileSystemProvider>
     options?: BytesOwnership & Pick<LongCall, 'signal'>,
   ): Promise<ChangesetReceipt>;
 
+  /** All that lies below a folder, with paths relative to it. Links to folders are left out. */
+  statTree(folder: string, options?: TreeScope): Promise<FileIndexRow[]>;
   /** The files in the order of the paths; null where there is none. */
   readMany(paths: readonly string[], options?: LongCall): Promise<(Uint8Array | null)[]>;
   /** Gives fewer bytes than asked for only at the end of the file. */

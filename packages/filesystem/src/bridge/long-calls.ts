@@ -3,6 +3,7 @@ import type { LongCall } from './calls.ts';
 
 /** Which argument of a method is its options, where `signal` and `onProgress` may be found. */
 const fileSystemLongCalls: Readonly<Record<string, number>> = {
+  statTree: 1,
   readMany: 1,
   readRange: 1,
   glob: 1,

@@ -148,6 +148,10 @@ export const fileSystemBridgeProtocol = {
     ),
 
     hashFiles: call(z.tuple([paths]), record()),
+    statTree: call(
+      z.tuple([path, z.object({ excludedNames: z.array(glob).optional() }).optional()]),
+      z.array(record()),
+    ),
     readMany: call(z.tuple([paths, record().optional()]), z.array(bytes.nullable())),
     readRange: call(
       z.tuple([path, z.object({ position: count, length: count }).optional()]),

@@ -1,4 +1,4 @@
-import { joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
+import { joinRootedPath, mapInLanes, matchesGlob, parentPathOf } from '@zorlen/core';
 import type { FileIndex, FileIndexRow, FileSystemProvider } from '@zorlen/types';
 import { ifAny } from '../errors.ts';
 import { readDirectoryEntries } from './directory-entries.ts';
@@ -74,7 +74,7 @@ export function walkEntries(
 async function walk<Row extends Omit<TreeEntry, 'path'>>(
   files: Pick<FileSystemProvider, 'lstat'>,
   root: string,
-  { admits = () => true, signal }: WalkOptions = {},
+  { admits = () => true, excludedNames = [], signal }: WalkOptions = {},
   listing: Listing<Row>,
 ): Promise<(Omit<Row, 'name'> & TreeEntry)[]> {
   const levels: (Omit<Row, 'name'> & TreeEntry)[][] = [];
@@ -93,6 +93,7 @@ async function walk<Row extends Omit<TreeEntry, 'path'>>(
         plain.get(path) ??
         (isRequired ? await listing.one(path) : ((await ifAny(listing.one(path))) ?? []));
       return rows
+        .filter(({ name }) => !excludedNames.some((glob) => matchesGlob(name, glob)))
         .map(({ name, ...row }) => ({ ...row, path: joinRootedPath(folder, name) }))
         .filter(({ path, type }) => admits(path, type));
     });

@@ -55,7 +55,7 @@ test('a worker sees the files of the project as they are', async () => {
   await project.unlink('parts.py/gear.py');
   await project.rmdir('parts.py');
   await project.writeFile('parts.py', 'parts');
-  const failing = { ...files, readdir: vi.fn().mockRejectedValue(new Error('gone')) };
+  const failing = { ...files, statTree: vi.fn().mockRejectedValue(new Error('gone')) };
   await expect(mirror.sync(failing, 6)).rejects.toThrow('gone');
   await mirror.sync(files, 6);
   expect(readFileSync(join(workspacePath, 'parts.py'), 'utf8')).toBe('parts');

@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { codeOf, mapInLanes, randomUuid } from '@zorlen/core';
 import type { WorkerFileSystem } from '@zorlen/runtime';
 
-type ProjectFiles = Pick<WorkerFileSystem, 'readdir' | 'stat' | 'lstat' | 'readFile'>;
+type ProjectFiles = Pick<WorkerFileSystem, 'statTree' | 'readFile'>;
 
 export interface WorkspaceMirror {
   readonly workspacePath: string;
@@ -134,8 +134,8 @@ export function createWorkspaceMirror({
 
   const update = async (files: ProjectFiles) => {
     const now = Date.now();
-    const listed = await listFiles(files, '', new Set(foreignFolders));
-    const found = listed.filter(({ path }) => !excluded.has(path));
+    const listed = await files.statTree('', { excludedNames: ['.*', ...foreignFolders] });
+    const found = listed.filter(({ path, type }) => type === 'file' && !excluded.has(path));
     await forgetOthers(found); // first, since a folder may have taken a file's place
     const { small = [], large = [] } = Object.groupBy(found, ({ path, size }) =>
       isScript(path) || size <= maxUnnamedBytes ? 'small' : 'large',
@@ -185,24 +185,6 @@ interface FoundFile {
   readonly path: string;
   readonly size: number;
   readonly mtimeMs: number;
-}
-
-async function listFiles(
-  files: ProjectFiles,
-  folder: string,
-  foreignFolders: ReadonlySet<string>,
-): Promise<FoundFile[]> {
-  const names = (await ifThere(files.readdir(folder))) ?? [];
-  const shown = names.filter((name) => !name.startsWith('.') && !foreignFolders.has(name));
-  const found = await mapInLanes(shown, lanes, async (name): Promise<FoundFile[]> => {
-    const path = folder === '' ? name : `${folder}/${name}`;
-    const entry = await ifThere(files.lstat(path));
-    if (entry?.type === 'dir') return listFiles(files, path, foreignFolders);
-    const file = entry && (await ifThere(files.stat(path)));
-    if (file?.type !== 'file') return []; // a linked folder may lead back here
-    return [{ path, size: file.size, mtimeMs: file.mtimeMs }];
-  });
-  return found.flat();
 }
 
 /** Answers undefined for what was deleted meanwhile, and for links that lead nowhere. */

@@ -1,4 +1,11 @@
-import type { FileSystemProvider, WatchEvent, WatchHandle, WatchRequest } from '@zorlen/types';
+import type {
+  FileIndexRow,
+  FileSystemProvider,
+  TreeScope,
+  WatchEvent,
+  WatchHandle,
+  WatchRequest,
+} from '@zorlen/types';
 import type { SourceBundle, SourceBundleRequest } from './bundler.ts';
 
 type FileOperation =
@@ -17,6 +24,8 @@ type FileOperation =
 /** The project's files as a kernel host sees them: over a bridge, or in its own process. */
 export interface WorkerFileSystem extends Pick<FileSystemProvider, 'capabilities' | FileOperation> {
   readonly id: string;
+  /** All that lies below a folder, with paths relative to it. Asking for each file takes seconds for thousands. */
+  statTree(folder: string, options?: TreeScope): Promise<FileIndexRow[]>;
   /** Gives a file's own bytes to those who only read them: a copy of a large file takes long. */
   lendFile?(path: string): Promise<Uint8Array>;
   /** Ends the watch by the answer. Both watches are present only where files can be watched. */

@@ -16,6 +16,7 @@ export function adaptInlineFileSystem(source: InlineFileSystem): WorkerFileSyste
     writeFile: source.writeFile.bind(source),
     mkdir: source.mkdir.bind(source),
     readdir: source.readdir.bind(source),
+    statTree: source.statTree.bind(source),
     unlink: source.unlink.bind(source),
     rmdir: source.rmdir.bind(source),
     rename: source.rename.bind(source),

@@ -1,8 +1,18 @@
-import { assertRootedPath, isAtOrBelow, parentPathOf, sha256Hex, Topic } from '@zorlen/core';
+import {
+  assertRootedPath,
+  isAtOrBelow,
+  joinRootedPath,
+  matchesGlob,
+  parentPathOf,
+  sha256Hex,
+  Topic,
+} from '@zorlen/core';
 import { refusal, watchEventsOfChangeSetFor } from '@zorlen/filesystem/client';
 import type {
+  FileIndexRow,
   FileStat,
   FileSystemCapabilities,
+  TreeScope,
   WatchChangeSet,
   WatchEvent,
   WatchRequest,
@@ -83,6 +93,17 @@ export class MemoryFileSystem implements InlineFileSystem {
     const start = rooted === '' ? 0 : rooted.length + 1;
     const names = this.#pathsBelow(rooted).map((entry) => entry.slice(start).split('/', 1)[0]!);
     return [...new Set(names)];
+  }
+
+  async statTree(folder: string, { excludedNames = [] }: TreeScope = {}): Promise<FileIndexRow[]> {
+    const rooted = assertRootedPath(folder);
+    const isExcluded = (name: string) => excludedNames.some((glob) => matchesGlob(name, glob));
+    const paths = this.#pathsBelow(rooted)
+      .map((path) => (rooted === '' ? path : path.slice(rooted.length + 1)))
+      .filter((path) => !path.split('/').some(isExcluded));
+    return Promise.all(
+      paths.map(async (path) => ({ path, ...(await this.stat(joinRootedPath(rooted, path))) })),
+    );
   }
 
   async unlink(path: string): Promise<void> {

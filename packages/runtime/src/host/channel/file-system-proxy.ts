@@ -40,6 +40,7 @@ function fileSystemOf(bridge: FileSystemBridge): WorkerFileSystem {
     readFile: bridge.readFile,
     writeFile: bridge.writeFile,
     readdir: bridge.readdir,
+    statTree: bridge.statTree,
     stat: bridge.stat,
     lstat: bridge.lstat,
     exists: bridge.exists,
