@@ -5,6 +5,7 @@ import {
   CenterArc,
   Circle,
   Cylinder,
+  Ellipse,
   Line,
   loft,
   type LoftOptions,
@@ -26,6 +27,42 @@ const near = (value: number, expected: number, tolerance = 1e-6) =>
 const at = (z: number) => [0, 0, z] as const;
 const disc = (radius: number, z: number) => Circle(radius).translate(at(z));
 const square = (side: number, z: number) => Rectangle(side, side).translate(at(z));
+
+test('a barrel is the same, however its circles are drawn', () => {
+  const drawn = (radius: number, z: number) => {
+    const angles = Array.from({ length: 16 }, (_, i) => (i * Math.PI) / 8);
+    const points = angles.map((t) => [radius * Math.cos(t), radius * Math.sin(t), z] as const);
+    return makeFace(Spline(points, { closed: true }));
+  };
+  const turned = (radius: number, z: number) => drawn(radius, z).rotate(Z, 33); // begins between two points
+  const barrel = loft([disc(10, 0), disc(25, 40), disc(10, 80)]).volume;
+  for (const [low, middle, high] of [
+    [disc, drawn, disc],
+    [drawn, disc, drawn],
+    [disc, turned, drawn],
+    [turned, drawn, disc],
+  ] as const) {
+    const solid = loft([low(10, 0), middle(25, 40), high(10, 80)]);
+    near(solid.volume / barrel, 1, 5e-4);
+    assert.deepEqual(solid.check(), []);
+  }
+});
+
+test('a skin with a tangent has no crease where its sections begin', () => {
+  const oval = Ellipse(30, 18).translate(at(0));
+  for (const sections of [
+    [oval, disc(12, 40)],
+    [oval, disc(25, 40), disc(12, 80)],
+  ]) {
+    const solid = loft(sections, { endTangent: Z.direction });
+    const wall = solid.faces().find(({ isPlanar }) => !isPlanar)!;
+    const top = solid.bbox().max.z;
+    for (const share of [0.3, 0.6, 0.9]) {
+      const sides = [1e-4, -1e-4].map((y) => wall.normalAt([40, y, share * top])); // they begin at y = 0
+      near(sides[0]!.angleTo(sides[1]!), 0, 0.01);
+    }
+  }
+});
 
 test('regions loft to a solid', () => {
   near(loft([square(4, 0), square(2, 6)]).volume, 56);

@@ -13,7 +13,9 @@ import type {
 import { recordOf } from '../curves/calls.ts';
 import type { Kernel } from '../objects.ts';
 import { rememberUse } from '../surfaces/nurbs-form.ts';
+import type { Range, Surface } from '../surfaces/data.ts';
 import { surfaceRecordOf } from '../surfaces/record.ts';
+import { splineOver } from '../surfaces/rows.ts';
 import { boxOfBody, boxOfFace, toBoxNumbers, uvBoxOf } from './boxes.ts';
 import type { BodyData, FaceData, LoopData } from './data.ts';
 import type { BrepDump, DumpLoop } from './dump.ts';
@@ -222,7 +224,7 @@ function dump(data: BodyData, geometry: boolean): BrepDump {
       loops: face.loops.map((loop, at) => dumpLoop(loop, data, { outer: at === 0, same })),
     })),
     uv_domain: domainOf(face),
-    ...(geometry && { surface: surfaceRecordOf(face.surface) }),
+    ...(geometry && { surface: surfaceRecordOf(withinReach(face)) }),
   }));
   return {
     vertices: data.vertices.map(({ point }) => point),
@@ -235,6 +237,22 @@ function dump(data: BodyData, geometry: boolean): BrepDump {
       shells: region.shells,
     })),
   };
+}
+
+/**
+ * The surface of a face. That under an offset one reaches no further than the face: hollowing makes it longer, and out
+ * there the sides of a round one don't quite meet, so other programs take the whole for open.
+ */
+function withinReach(face: FaceData): Surface {
+  const { surface } = face;
+  if (surface.kind !== 'offset' || surface.basis.kind !== 'bspline') return surface;
+  const { basis } = surface;
+  const { u, v } = uvBoxOf(face);
+  const within = ([from, to]: Range, [low, high]: Range): Range => [
+    Math.max(from, low),
+    Math.min(to, high),
+  ];
+  return { ...surface, basis: splineOver(basis, within(u, basis.u), within(v, basis.v)) };
 }
 
 /** Seen from the other side, a loop runs the other way. */

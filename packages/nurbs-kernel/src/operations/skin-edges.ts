@@ -16,7 +16,8 @@ export interface SectionEdge {
  */
 export function sectionEdge(section: Curve, form: BsplineCurve): SectionEdge {
   const { from, to } = section;
-  if (section.kind === 'line' || (section.kind === 'bspline' && !section.weights)) {
+  // Splines without weights run as their sections do, also those of whole arcs (`evenFormOf`).
+  if (section.kind === 'line' || !(section.kind === 'bspline' ? section : form).weights) {
     return { curve: section, onSurface: (v) => evenly(from, to, [0, v, 0], [1, v, 0]) };
   }
   const isArc = section.kind === 'circle' || section.kind === 'ellipse';

@@ -116,7 +116,7 @@ export function meetEnds(
     const ends = conditions.map((condition, at) => {
       if (!condition) return { speeds: undefined, miss: 0 };
       const section = at === 0 ? 0 : last;
-      const speeds = speedsAlong(courses[at]!, columns, section, paceAt);
+      const speeds = speedsAlong(courses[at]!, columns, nodes, section, paceAt);
       return { speeds, miss: missOf(condition, speeds, columns, section) };
     });
     const misses = ends.map(({ miss }) => miss);
@@ -148,6 +148,7 @@ function paceOf(
 function speedsAlong(
   course: Course,
   columns: readonly Column[],
+  nodes: readonly Ends[],
   section: number,
   paceAt: (column: number, u: number) => number,
 ): EndSpeeds {
@@ -164,7 +165,40 @@ function speedsAlong(
       const factor = weight ? pointOn(weight, u)[0] : 1;
       return [...scaled(course(at, u), paceAt(at, u) * factor), 0];
     });
-    return interpolate(degree, knots, places, values) as unknown as Weighted[];
+    const speeds = interpolate(degree, knots, places, values) as unknown as Weighted[];
+    return nodes[at]!.start === nodes[at]!.end ? closedLike(column[section]!, speeds) : speeds;
+  });
+}
+
+/**
+ * Speeds along a closed section that pass the seam as smoothly as the section itself does: else the skin would have a
+ * crease there. The second and the last but one give way.
+ */
+function closedLike(section: BsplineCurve, speeds: readonly Weighted[]): readonly Weighted[] {
+  const { degree, knots, poles, weights } = section;
+  const [first, last] = [degree / knots[degree + 1]!, degree / (1 - knots.at(-degree - 2)!)];
+  const slopesOf = (row: readonly Weighted[]) => [
+    row[1]!.map((value, axis) => first * (value - row[0]![axis]!)),
+    row.at(-1)!.map((value, axis) => last * (value - row.at(-2)![axis]!)),
+  ];
+  // The slope at the end is that at the start, but for a change that the weights make: it follows the place itself.
+  const outline = toWeighted(poles, weights);
+  const [leaving, arriving] = slopesOf(outline);
+  const byWeight = arriving![3]! - leaving![3]!;
+  const isSmooth = arriving!.every(
+    (value, axis) =>
+      Math.abs(value - leaving![axis]! - byWeight * outline[0]![axis]!) <=
+      1e-6 * Math.hypot(...leaving!),
+  );
+  if (!isSmooth) return speeds;
+  const [start, end] = slopesOf(speeds);
+  const jump = end!.map((value, axis) => value - start![axis]! - byWeight * speeds[0]![axis]!);
+  const share = 1 / (first * first + last * last);
+  const moved = (pole: Weighted, by: number) =>
+    pole.map((value, axis) => value + by * jump[axis]!) as unknown as Weighted;
+  return speeds.map((pole, i) => {
+    if (i === 1) return moved(pole, first * share);
+    return i === speeds.length - 2 ? moved(pole, last * share) : pole;
   });
 }
 

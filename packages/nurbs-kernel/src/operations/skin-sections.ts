@@ -1,10 +1,14 @@
 import { breaksBetween } from '../curves/breaks.ts';
 import { closestOnCurve } from '../curves/closest.ts';
-import type { Curve } from '../curves/data.ts';
+import { evaluateBasis } from '../curves/basis.ts';
+import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { reversed, trimmed } from '../curves/ends.ts';
 import { derivativesOn, pointOn, wrapInto } from '../curves/evaluate.ts';
+import { grevillePlaces, interpolate } from '../curves/interpolate.ts';
 import { joinCurves } from '../curves/join.ts';
 import { lengthBetween, parameterAtLength } from '../curves/length.ts';
+import { nurbsFormOf } from '../curves/nurbs-form.ts';
+import { fromWeighted, polesOver, toWeighted, type Weighted } from '../curves/refine.ts';
 import { moveVector, turnAround } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import {
@@ -149,8 +153,49 @@ function startingAt(curve: Curve, t: number): Curve {
     const from = wrapInto(t, 0, 2 * Math.PI);
     return { ...curve, from, to: from + 2 * Math.PI };
   }
-  return joinCurves([trimmed(curve, t, curve.to), trimmed(curve, curve.from, t)]);
+  const pieces = [trimmed(curve, t, curve.to), trimmed(curve, curve.from, t)];
+  return smoothlyJoined(pieces.map(nurbsFormOf)) ?? joinCurves(pieces);
 }
+
+/**
+ * Both pieces of a closed spline as one that keeps its speed, with as few knots where they meet as that takes. It is null
+ * where the speed jumps there.
+ */
+function smoothlyJoined([late, early]: readonly BsplineCurve[]): BsplineCurve | null {
+  const { degree, from, to: seam } = late!;
+  const to = seam + early!.to - early!.from;
+  const [before, after] = [late!, early!].map(({ poles, weights }) => toWeighted(poles, weights));
+  const factor = before!.at(-1)![3] / after![0]![3];
+  const poles = [...before!, ...after!.slice(1).map((pole) => pole.map((value) => value * factor))];
+  const knotsWith = (times: number) => [
+    ...late!.knots.slice(0, -degree - 1),
+    ...Array.from({ length: times }, () => seam),
+    ...early!.knots.slice(degree + 1).map((knot) => knot - early!.from + seam),
+  ];
+  const broken = knotsWith(degree);
+  const basis = new Float64Array(degree + 1);
+  const valueAt = (place: number) => {
+    const first = evaluateBasis(degree, broken, place, 0, basis);
+    return [0, 1, 2, 3].map((axis) =>
+      basis.reduce((sum, share, i) => sum + share * poles[first + i]![axis]!, 0),
+    );
+  };
+  const size = Math.max(...poles.map((pole) => Math.hypot(...subtractRows(pole, poles[0]!))));
+  for (let times = 1; times < degree; times += 1) {
+    const knots = knotsWith(times);
+    const places = grevillePlaces(degree, knots);
+    const joined = interpolate(degree, knots, places, places.map(valueAt)) as unknown as Weighted[];
+    const isSame = polesOver(degree, knots, joined, broken).every(
+      (pole, i) => Math.hypot(...subtractRows(pole, poles[i]!)) <= 1e-9 * size,
+    );
+    if (!isSame) continue;
+    return { kind: 'bspline', degree, knots, ...fromWeighted(joined), periodic: false, from, to };
+  }
+  return null;
+}
+
+const subtractRows = (one: readonly number[], other: readonly number[]) =>
+  one.map((value, i) => value - other[i]!);
 
 /** Starts at the corner with which all lie nearest to their targets: at the given one, where another isn't better. */
 function rotated(curves: readonly Curve[], targets: readonly Vector[]): readonly Curve[] {

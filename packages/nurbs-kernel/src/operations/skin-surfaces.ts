@@ -6,7 +6,7 @@ import { polesOver, toWeighted, type Weighted } from '../curves/refine.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
 import type { Band } from './skin-body.ts';
-import { smoothFormOf } from './smooth-form.ts';
+import { evenFormOf, isWholeRound, smoothFormOf } from './smooth-form.ts';
 
 /** Curves of all sections that one face runs through: splines of one degree over one row of knots from 0 to 1. */
 export type Column = readonly BsplineCurve[];
@@ -14,8 +14,12 @@ export type Column = readonly BsplineCurve[];
 /** How the poles of the sections move on where a skin begins or ends: for each column, for each pole. */
 export type EndSpeeds = readonly (readonly Weighted[])[];
 
-export const columnOf = (curves: readonly Curve[]): Column =>
-  makeCompatible(curves.map((curve) => withUnitEnds(smoothFormOf(curve))));
+export function columnOf(curves: readonly Curve[]): Column {
+  const isBesideSpline = curves.some((curve) => curve.kind === 'bspline' && !curve.weights);
+  const formOf = (curve: Curve) =>
+    isBesideSpline && isWholeRound(curve) ? evenFormOf(curve) : withUnitEnds(smoothFormOf(curve));
+  return makeCompatible(curves.map(formOf));
+}
 
 /**
  * The same curve, with another parameter, so that its weights at both ends are 1. Faces that share an end then have the

@@ -1,7 +1,8 @@
 import type { BsplineCurve, Circle, Curve, Ellipse } from '../curves/data.ts';
-import { derivativesOn } from '../curves/evaluate.ts';
+import { derivativesOn, pointOn } from '../curves/evaluate.ts';
+import { interpolateRound } from '../curves/interpolate-round.ts';
 import { nurbsFormOf } from '../curves/nurbs-form.ts';
-import { clampToRange } from '../curves/refine.ts';
+import { clampToRange, fromWeighted, polesOver, type Weighted } from '../curves/refine.ts';
 import { combine, dot, subtract, type Vector } from '../vectors.ts';
 
 /** A whole unit circle in one piece, by Chou (1995). */
@@ -39,9 +40,44 @@ export function smoothFormOf(curve: Curve): BsplineCurve {
     from: 0,
     to: 1,
   };
-  const isWhole = to - from >= 2 * Math.PI - 1e-9;
-  return isWhole ? whole : clampToRange({ ...whole, to: parameterAt(whole, curve, to, 0.5) });
+  return isWholeRound(curve)
+    ? whole
+    : clampToRange({ ...whole, to: parameterAt(whole, curve, to, 0.5) });
 }
+
+/** Quintics on as many arcs stay within 2e-9 of the radius. */
+const EVEN_ARCS = 32;
+
+/**
+ * A whole circle or ellipse as a spline without weights, whose parameter rises evenly with the angle. Between sections
+ * with other weights a skin would swell or shrink, and have a crease where they begin.
+ */
+export function evenFormOf(curve: Circle | Ellipse): BsplineCurve {
+  const degree = 5;
+  const places = Array.from({ length: EVEN_ARCS + 1 }, (_, i) => i / EVEN_ARCS);
+  const angles = places.map((place) => curve.from + 2 * Math.PI * place);
+  const points = angles.slice(0, -1).map((angle) => [...pointOn(curve, angle), 1]);
+  const round = interpolateRound(degree, places, points);
+  const knots = [...Array(degree).fill(0), ...places, ...Array(degree).fill(1)] as number[];
+  const { poles } = fromWeighted(
+    polesOver(degree, round.knots, round.poles as unknown as Weighted[], knots),
+  );
+  const closed = [...poles.slice(0, -1), poles[0]!];
+  return {
+    kind: 'bspline',
+    degree,
+    knots,
+    poles: closed,
+    weights: null,
+    periodic: false,
+    from: 0,
+    to: 1,
+  };
+}
+
+export const isWholeRound = (curve: Curve): curve is Circle | Ellipse =>
+  (curve.kind === 'circle' || curve.kind === 'ellipse') &&
+  curve.to - curve.from >= 2 * Math.PI - 1e-9;
 
 const radiiOf = (curve: Circle | Ellipse): readonly [number, number] =>
   curve.kind === 'circle' ? [curve.radius, curve.radius] : [curve.major, curve.minor];
