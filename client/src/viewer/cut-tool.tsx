@@ -21,7 +21,7 @@ const planes: readonly (readonly [plane: CutPlane, axis: 'x' | 'y' | 'z', title:
 ];
 
 /** Cuts the model open by planes. Wedges, as the agent makes them, can be closed again. */
-export function CutTool({ state: { options }, solids }: ToolProps) {
+export function CutTool({ state: { options, view }, solids }: ToolProps) {
   const cuts = options.cuts.value;
   const planeCuts = cuts.filter((cut) => cut.kind === 'plane');
   const wedges = cuts.filter((cut) => cut.kind === 'revolution');
@@ -32,7 +32,11 @@ export function CutTool({ state: { options }, solids }: ToolProps) {
         const range = { min: solids.bounds.min[axis], max: solids.bounds.max[axis] };
         if (inPlane.length === 0) {
           const offset = (range.min + range.max) / 2;
-          const add = () => options.cut({ kind: 'plane', plane, offset, isFlipped: false });
+          // What stands before the eye goes, or the model would look as closed as before.
+          const add = () => {
+            const isFlipped = view.value!.orbit.camera.position[axis] < offset;
+            options.cut({ kind: 'plane', plane, offset, isFlipped });
+          };
           return (
             <div key={plane} class="cut">
               <Tick title={title} isOn={false} onChange={add} />
