@@ -4,7 +4,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { Sphere } from 'three';
 import type { ToolProps } from './cut-tool.tsx';
 import { showAngle, showLength } from './lengths.ts';
-import { motionOf, type Drive } from './motion.ts';
+import { motionOf, reachedCoordinates, type Drive } from './motion.ts';
 
 /** Moves the joints of a mechanism, and plays its animations. */
 export function MotionTool({ state, solids }: ToolProps) {
@@ -27,13 +27,14 @@ export function MotionTool({ state, solids }: ToolProps) {
 
   const { drives = [], animations = [] } =
     motionOf(solids.mechanism, 2 * solids.bounds.getBoundingSphere(new Sphere()).radius) ?? {};
+  const reached = reachedCoordinates(solids.mechanism, coordinates);
   const show = ({ measure, scale }: Drive, value: number) =>
     measure === 'angle' ? showAngle(value * scale) : showLength(unit, value * scale);
   return (
     <>
       {drives.map((drive) => {
         const { id, title, lower, upper } = drive;
-        const value = coordinates[id] ?? 0;
+        const value = reached[id] ?? 0;
         return (
           <label key={id} class="drive">
             <span>{title}</span>

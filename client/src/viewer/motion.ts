@@ -51,27 +51,39 @@ export function motionOf(mechanism: unknown, reach: number): Motion | undefined 
   return drives.length > 0 ? { drives, animations } : undefined;
 }
 
+type Coordinates = Readonly<Record<string, number>>;
+
 /** How far each part is from where the model has it, by its id. */
 export function displacementsOf(
   mechanism: unknown,
-  coordinates: Readonly<Record<string, number>>,
+  coordinates: Coordinates,
 ): ReadonlyMap<string, Matrix4> {
-  const plan = planOf(mechanism);
   const displacements = new Map<string, Matrix4>();
-  if (!plan || Object.keys(coordinates).length === 0) return displacements;
+  const { plan, pose } = poseOf(mechanism, coordinates) ?? {};
+  for (const [link, transform] of Object.entries(pose?.linkTransforms ?? {})) {
+    for (const id of plan!.mechanism.links[link]!.components) {
+      displacements.set(id, new Matrix4().fromArray([...transform]));
+    }
+  }
+  return displacements;
+}
+
+/** Where the joints really stand: a shorter rail stops its carriage before the place that was chosen. */
+export function reachedCoordinates(mechanism: unknown, coordinates: Coordinates): Coordinates {
+  return poseOf(mechanism, coordinates)?.pose.coordinates ?? {};
+}
+
+/** Gives nothing while no joint has been moved. */
+function poseOf(mechanism: unknown, coordinates: Coordinates) {
+  const plan = planOf(mechanism);
+  if (!plan || Object.keys(coordinates).length === 0) return undefined;
   // Another build of the model may have other joints.
   const known = Object.entries(coordinates).filter(([id]) => plan.dofIndex.has(id));
   const posed = evaluatePose({
     mechanism: plan.mechanism,
     coordinates: Object.fromEntries(known),
   });
-  if (posed.status !== 'posed') return displacements;
-  for (const [link, transform] of Object.entries(posed.pose.linkTransforms)) {
-    for (const id of plan.mechanism.links[link]!.components) {
-      displacements.set(id, new Matrix4().fromArray([...transform]));
-    }
-  }
-  return displacements;
+  return posed.status === 'posed' ? { plan, pose: posed.pose } : undefined;
 }
 
 function planOf(mechanism: unknown): Plan | undefined {

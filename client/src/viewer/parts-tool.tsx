@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Part } from '../geometry/shown-model.ts';
 import type { ToolProps } from './cut-tool.tsx';
 
@@ -5,6 +6,12 @@ import type { ToolProps } from './cut-tool.tsx';
 export function PartsTool({ state, solids: { parts } }: ToolProps) {
   const { options, selected } = state;
   const { value: hidden } = options.hidden;
+  const list = useRef<HTMLUListElement>(null);
+  // Who clicks one of hundreds in the picture finds it here.
+  useLayoutEffect(() => {
+    const row = list.current!.querySelector('[aria-pressed="true"]');
+    row?.scrollIntoView({ block: 'nearest' });
+  }, [selected.value]);
   const toggle = ({ id }: Part) => {
     const next = new Set(hidden);
     if (!next.delete(id)) next.add(id);
@@ -21,7 +28,7 @@ export function PartsTool({ state, solids: { parts } }: ToolProps) {
   };
   return (
     <>
-      <ul>
+      <ul ref={list}>
         {parts.map((part, index) => (
           <li key={index} style={{ paddingLeft: `${part.depth}rem` }}>
             <input
