@@ -125,8 +125,8 @@ function Branch({ branch, history, current, isBusy }: BranchProps) {
           class="branch"
           aria-expanded={isCurrent ? undefined : isOpen.value}
           disabled={isCurrent}
-          onClick={() => {
-            isOpen.value = !isOpen.value;
+          onClick={({ detail }) => {
+            if (detail < 2) isOpen.value = !isOpen.value; // a double click opens it, too
           }}
         >
           {name}

@@ -149,9 +149,9 @@ function Row({ row, top, isFocused, workspace, onMenu }: RowProps) {
       aria-expanded={isOpen}
       aria-current={path === workspace.shownFile.value ? 'true' : undefined}
       onFocus={() => (workspace.files.focused.value = path)}
-      onClick={() => {
+      onClick={({ detail }) => {
         if (isFile) workspace.openFile(path, { isPassing: true, keepsFocus: true });
-        else workspace.files.toggle(path);
+        else if (detail < 2) workspace.files.toggle(path); // a double click opens it, too
       }}
       onDblClick={() => isFile && workspace.openFile(path)}
       onContextMenu={(event) => onMenu(event, row)}

@@ -30,7 +30,9 @@ export function Group({ group, hasAuthor, workspace }: GroupProps) {
         type="button"
         class="revision group"
         aria-expanded={isOpen.value}
-        onClick={() => (isOpen.value = !isOpen.value)}
+        onClick={({ detail }) => {
+          if (detail < 2) isOpen.value = !isOpen.value; // a double click opens it, too
+        }}
       >
         <span class="title">
           {titleOf(latest)}, {group.length} saves
@@ -71,7 +73,8 @@ function Revision({ row, hasAuthor, workspace }: RevisionProps) {
         type="button"
         class="revision"
         aria-expanded={isShown}
-        onClick={() => {
+        onClick={({ detail }) => {
+          if (detail > 1) return;
           const isBehind = isShown && !workspace.dock.isInFront({ kind: 'panel', id: 'earlier' });
           if (!isBehind) {
             history.toggle(row).catch((error: unknown) => showNotice(reasonOf(error)));
