@@ -1,5 +1,6 @@
 import type { ViewPick } from '@zorlen/workbench';
 import { LineSegments, Mesh, Vector3, type Object3D } from 'three';
+import type { CanvasPlace } from '../geometry/clicks.ts';
 import type { CutFaceHit } from '../geometry/cut-face-hit.ts';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
@@ -21,8 +22,8 @@ const CORNER_PIXELS = 9; // within which a corner is meant rather than its edge
 const BEHIND = 0.004; // of the distance: how far an edge may lie behind the face in front of it
 
 /** Finds what the pointer means: a corner rather than an edge, and an edge rather than a face. */
-export function pointAt(view: ModelView, event: MouseEvent): Pointed | undefined {
-  const { hits, cutFace } = view.hits(event);
+export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefined {
+  const { hits, cutFace } = view.hits(place);
   const surface = hits.find(({ object }) => object instanceof Mesh);
   const nearest = Math.min(surface?.distance ?? Infinity, cutFace?.distance ?? Infinity);
   const depth = nearest * (1 + BEHIND);
@@ -36,7 +37,7 @@ export function pointAt(view: ModelView, event: MouseEvent): Pointed | undefined
     const ends = isClosed(points) ? [] : [points[0]!, points.at(-1)!];
     const corner = ends.find((end) => {
       const { x, y } = view.placeOf(end);
-      return Math.hypot(x - event.offsetX, y - event.offsetY) <= CORNER_PIXELS;
+      return Math.hypot(x - place.offsetX, y - place.offsetY) <= CORNER_PIXELS;
     });
     return corner
       ? toCorner(partOf(shape), edgeThrough(shape, corner, edge.id)!, corner)

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'preact/hooks';
+import { watchClicks, type CanvasPlace } from '../geometry/clicks.ts';
 import { watchPointer } from '../geometry/pointer-rest.ts';
 import { measure, TOUCHING, type Finding } from '../measure/findings.ts';
 import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
@@ -6,8 +7,6 @@ import type { ToolProps } from './cut-tool.tsx';
 import { showFinding } from './dimensions.tsx';
 import { mark } from './marks.ts';
 import { SmallestDistance } from './smallest-distance.tsx';
-
-const CLICK_PIXELS = 4; // who goes further turns the model
 
 const titles = {
   length: 'Length',
@@ -33,18 +32,21 @@ export function MeasureTool({ state, solids }: ToolProps) {
     const { canvas } = view;
     const end = new AbortController();
     const { signal } = end;
-    let pressedAt = { x: 0, y: 0 };
     const look = (event: PointerEvent) =>
       point(event.buttons === 0 ? pointAt(view, event) : undefined);
-    const onClick = (event: MouseEvent) => {
-      if (Math.hypot(event.x - pressedAt.x, event.y - pressedAt.y) > CLICK_PIXELS) return;
-      const found = pointAt(view, event);
+    const onClick = (place: CanvasPlace, { detail }: MouseEvent) => {
+      if (detail > 1) return; // who clicks twice means one thing, and no distance from it to itself
+      const found = pointAt(view, place);
       pick((before) => (!found ? [] : before.length === 1 ? [...before, found] : [found]));
     };
     watchPointer(canvas, look, signal);
-    canvas.addEventListener('pointerdown', ({ x, y }) => (pressedAt = { x, y }), { signal });
     canvas.addEventListener('pointerleave', () => point(undefined), { signal });
-    canvas.addEventListener('click', onClick, { signal });
+    watchClicks(canvas, onClick, signal);
+    // A double click brings back who got lost beside the model. On it, the view stays as it is.
+    const keepView = (event: MouseEvent) => {
+      if (view.hit(event)) event.stopImmediatePropagation();
+    };
+    canvas.addEventListener('dblclick', keepView, { signal, capture: true });
     return () => end.abort();
   }, [view]);
   // After another build the same places may be elsewhere, or gone.

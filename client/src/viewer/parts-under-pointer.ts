@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import { watchClicks, type CanvasPlace } from '../geometry/clicks.ts';
 import { watchPointer } from '../geometry/pointer-rest.ts';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { Part, ShownModel } from '../geometry/shown-model.ts';
@@ -6,7 +7,6 @@ import type { Scope } from '../scope.ts';
 import type { ViewerState } from './state.ts';
 
 const MAX_NAMED_PARTS = 20; // nobody listens to hundreds
-const CLICK_PIXELS = 4; // the hand may tremble; who goes further turns the model
 
 /** Names the part under the pointer, and chooses it by a click. */
 export function followPointer(
@@ -17,11 +17,10 @@ export function followPointer(
 ): void {
   const { canvas } = view;
   const { signal } = scope;
-  const partAt = (event: MouseEvent) => {
-    const hit = view.hit(event);
+  const partAt = (place: CanvasPlace) => {
+    const hit = view.hit(place);
     return hit && partOf(hit.object, state.solids.peek()?.parts ?? []);
   };
-  let pressedAt = { x: 0, y: 0 };
   const nameAt = (event: PointerEvent) => {
     const isFree = event.buttons === 0 && state.tool.peek() !== 'measure';
     const { name = '' } = (isFree && partAt(event)) || {};
@@ -29,16 +28,14 @@ export function followPointer(
   };
   watchPointer(canvas, nameAt, signal);
   canvas.addEventListener('pointerleave', () => (label.hidden = true), { signal });
-  canvas.addEventListener('pointerdown', ({ x, y }) => (pressedAt = { x, y }), { signal });
-  canvas.addEventListener(
-    'click',
-    (event) => {
-      const way = Math.hypot(event.x - pressedAt.x, event.y - pressedAt.y);
-      if (way > CLICK_PIXELS || state.tool.peek() === 'measure') return;
-      const part = partAt(event);
+  watchClicks(
+    canvas,
+    (place) => {
+      if (state.tool.peek() === 'measure') return;
+      const part = partAt(place);
       state.selected.value = part?.id === state.selected.peek() ? undefined : part?.id;
     },
-    { signal },
+    signal,
   );
 }
 
