@@ -2,7 +2,12 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import {
+  createHomeFolder,
+  debugPage,
+  partsShown,
+  startApp,
+} from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const openProject = shareProject();
@@ -57,6 +62,43 @@ test('problems leave room for the picture, and measurements are drawn into it', 
     const { x1, x2 } = document.querySelector('.dimensions line');
     Math.abs(x1.baseVal.value - x2.baseVal.value) > 2;
   }`);
+  await app.press('.toolbar', 'Measure');
+});
+
+test('the part under the pointer is named, and a double click measures it once', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(
+    join(folder, 'plate.replicad.ts'),
+    `import { makeBaseBox } from 'replicad';
+    export default () => [{ shape: makeBaseBox(60, 40, 5), name: 'Base plate' }];`,
+  );
+  await app.click('#files [title="plate.replicad.ts"]');
+  await app.until(`${partsShown}?.endsWith('Base plate')`);
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const { x, y, corner } = (await app.inPage(`{
+    const { x, y, width, height } = document.querySelector('.view').getBoundingClientRect();
+    ({ x: x + width / 2, y: y + height / 2, corner: { x: x + 3, y: y + height - 3 } });
+  }`)) as { readonly x: number; readonly y: number; readonly corner: object };
+  const mouse = (type: string, more: object) =>
+    debug('Input.dispatchMouseEvent', { type, x, y, ...more });
+  const label = `document.querySelector('.viewer .part')`;
+  await mouse('mouseMoved', {});
+  await app.until(`!${label}.hidden && ${label}.textContent === 'Base plate'`);
+  await mouse('mouseMoved', corner);
+  await app.until(`${label}.hidden`);
+
+  await app.press('.toolbar', 'Measure');
+  await app.until(
+    `document.querySelector('.tool .guide')?.textContent.startsWith('Click a corner')`,
+  );
+  for (const clickCount of [1, 2]) {
+    await mouse('mousePressed', { button: 'left', clickCount });
+    await mouse('mouseReleased', { button: 'left', clickCount });
+  }
+  await app.until(
+    `document.querySelector('.tool .guide')?.textContent.startsWith('This is a face.')`,
+  );
+  await app.press('.toolbar', 'Measure');
 });
 
 test('an export doesn’t take the place of a file that its model builds on', async () => {
@@ -111,6 +153,7 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await app.until(`${size}.startsWith('Long')`);
   await app.click('.viewer [aria-label="Show Long"]'); // it isn't chosen any more either
   await app.until(`${size}.trim() === '0.787 × 0.197 × 0.197 in'`);
+  await choose('.menu button', 'Left'); // a new cut takes away what stands before the eye
   await choose('.toolbar > button', 'Cut');
   await app.click('.viewer .cut [type=checkbox]');
   await choose('.menu button', 'Save this view …');
@@ -122,7 +165,7 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   expect(JSON.parse(readFileSync(record, 'utf8'))).toMatchObject({
     entryPath: 'boxes.jscad.js',
     hiddenParts: ['Long'],
-    section: { active: true, cuts: [{ kind: 'plane', plane: 'yz' }] },
+    section: { active: true, cuts: [{ kind: 'plane', plane: 'yz', isFlipped: true }] },
     grid: { unit: 'in' },
   });
 
