@@ -1,6 +1,7 @@
 """Runs a model of the project, as Python runs a script, in a copy of the project that it may change."""
 
 import ast
+import glob
 import inspect
 import itertools
 import json
@@ -14,6 +15,7 @@ import time
 import traceback
 import types
 from dataclasses import dataclass, field
+from importlib.machinery import PathFinder
 
 from qiv_analysis import SOURCE_FOLDERS, has_main, parse_source, statements_of
 from qiv_protocol import tell
@@ -21,6 +23,10 @@ from qiv_protocol import tell
 _MODEL_NAME = "__qiv_model__"
 _FOREIGN_LETTER = re.compile(r"[\\\x00-\x1f\x7f]")
 """No file of a project has one in its path, but models name fonts of Windows."""
+_NOTHING_COMPILED = "Models can't load compiled packages from the project."
+_NOT_FOUND = " not found."
+"""What numpy says of a file, without naming it otherwise."""
+_NO_NETWORK = re.compile("failure in name resolution|Network is unreachable")
 _NAMED_FILES = 3
 _LOOK_SECONDS = 0.01
 _LOOKS_PER_REQUEST = 100
@@ -46,6 +52,7 @@ class Project:
         self.workspace = workspace
         self._copy = copy
         self._opened = None
+        self._last_written = None
         self._bringing = threading.Lock()
 
     def run(self, entry_path, parameters, given):
@@ -95,14 +102,43 @@ class Project:
             last = {"fileName": self._path_within(error.filename), "lineNumber": error.lineno or 1}
         name = type(error).__name__
         message = self.name_files(f"{name}: {error}" if str(error) else name)
-        if isinstance(error, ModuleNotFoundError) and error.name:
-            message += f". To use it, put the folder of the package '{error.name.split('.')[0]}' into the project."
-        if isinstance(error, EOFError) and "reading a line" in message:
-            message += ". Nobody is asked while a model runs. Make it a parameter of main()."
+        if advice := self._advise_on(error):
+            message = f"{message.removesuffix('.')}. {advice}"
         issue = {"message": message, "code": name, "type": "runtime", "severity": "error", "stackFrames": frames[::-1]}
         if last:
             issue["location"] = {"fileName": last["fileName"], "startLineNumber": last["lineNumber"], "startColumn": 1}
         return issue
+
+    def _advise_on(self, error):
+        """Says what models can't do, and what to do instead, where Python's own words lead astray."""
+        text = str(error)
+        if isinstance(error, ModuleNotFoundError) and error.name:
+            return _advise_on_module(error.name)
+        if isinstance(error, ImportError) and "invalid ELF header" in text:
+            return _NOTHING_COMPILED
+        if isinstance(error, FileNotFoundError):
+            is_numpy = text.endswith(_NOT_FOUND)
+            return self._advise_on_file(text.removesuffix(_NOT_FOUND) if is_numpy else error.filename)
+        if isinstance(error, EOFError) and "reading a line" in text:
+            return "Nobody is asked while a model runs. Make it a parameter of main()."
+        if _NO_NETWORK.search(text):
+            return "Models can't reach the network. Put what they need into the project."
+        if isinstance(error, PermissionError) and _leads_through("multiprocessing", error):
+            return "Models run in one process. Leave out 'workers', or set it to 1."
+        return None
+
+    def _advise_on_file(self, name):
+        """The file may well be there for others, and also in the project: people write whole paths to such files."""
+        if name in (None, self._last_written):
+            return None
+        path = os.path.abspath(os.fsdecode(name))
+        if self._path_within(path):
+            return None
+        parts = path.split(os.sep)
+        ends = (os.path.join(*parts[first:]) for first in range(1, len(parts)))
+        known = next(filter(os.path.exists, ends), None)
+        way = f"Write '{known}'." if known else f"Put a copy beside the model, and write '{parts[-1]}'."
+        return f"Models read the files of their own project only. {way}"
 
     def _describe_frame(self, frame, line):
         code = frame.f_code
@@ -127,6 +163,8 @@ class Project:
         if path and not flags & os.O_TRUNC:
             self._bring(path)
         is_read = not flags & (os.O_WRONLY | os.O_RDWR)
+        if not is_read:
+            self._last_written = arguments[0]
         if not path or not is_read or _FOREIGN_LETTER.search(path) or self._has_written(path):
             return
         if not path.endswith((".py", ".pyc")):  # those are known from the imports
@@ -175,6 +213,20 @@ class Project:
         listed = " and ".join(filter(None, [", ".join(names[:-1]), names[-1]]))
         verb = "isn't" if len(written) == 1 else "aren't"
         print(f"{listed} {verb} kept. «Export …» saves the model.", file=sys.__stdout__)
+
+
+def _advise_on_module(name):
+    package, *inner = name.split(".")
+    found = PathFinder.find_spec(package)
+    if found is None:
+        return f"To use it, put the folder of the package '{package}' into the project, if it is written in Python alone."
+    folders = found.submodule_search_locations or []
+    is_compiled = any(glob.glob(os.path.join(glob.escape(folder), *inner) + ".*.so") for folder in folders)
+    return _NOTHING_COMPILED if is_compiled else None  # for another Python
+
+
+def _leads_through(package, error):
+    return any(package in frame.f_globals.get("__name__", "").split(".") for frame, _ in traceback.walk_tb(error.__traceback__))
 
 
 def _begin_chance(file, parameters):

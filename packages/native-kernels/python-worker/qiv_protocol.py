@@ -330,7 +330,8 @@ class _PrintedLines(io.BufferedIOBase):
         self.flush()
 
     def write(self, printed):
-        *lines, self._held = (self._held + bytes(printed)).split(b"\n")
+        *lines, held = (self._held + bytes(printed)).split(b"\n")
+        self._held = b"\r".join(held.split(b"\r")[-3:])  # a progress bar may go on for long
         for line in lines:
             self._tell_line(line)
         if len(self._held) > self._LONGEST:
@@ -343,4 +344,10 @@ class _PrintedLines(io.BufferedIOBase):
             self._tell_line(held)
 
     def _tell_line(self, line):
-        self._tell(line[: self._LONGEST].decode("utf-8", "replace").removesuffix("\r"))
+        self._tell(_last_written_over(line)[: self._LONGEST].decode("utf-8", "replace"))
+
+
+def _last_written_over(line):
+    """Progress bars return to the beginning of their line, and write over it. Some clear it in the end."""
+    pieces = line.split(b"\r")
+    return next((piece for piece in reversed(pieces) if piece.strip()), pieces[0])

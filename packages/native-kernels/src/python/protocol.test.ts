@@ -14,7 +14,7 @@ from qiv_protocol import serve
 made = []
 
 def make(value):
-    print("making", value)
+    print("0 %\\rmaking", value, end="\\r      \\r\\n") # a progress bar, which clears itself
     made.append(value)
     return {"handleId": str(os.getpid()), "made": made}
 

@@ -229,12 +229,41 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
       'from build123d import *\nfrom ocp_vscode import show\nshow(Box(1, 1, 1) - Box(2, 2, 2))',
       { message: 'What the model shows is empty.' },
     ],
+    [
+      'import crystal.core',
+      {
+        message:
+          "ModuleNotFoundError: No module named 'crystal.core'. Models can't load compiled packages from the project.",
+      },
+    ],
+    ['import crystal.cor', { message: "ModuleNotFoundError: No module named 'crystal.cor'" }],
+    [
+      'import numpy\nnumpy.loadtxt("/home/ada/wing.dat")',
+      { message: expect.stringContaining("Put a copy beside the model, and write 'wing.dat'.") },
+    ],
+    [
+      'open("/home/ada/crystal/__init__.py")',
+      { message: expect.stringContaining("Write 'crystal/__init__.py'.") },
+    ],
+    [
+      'open("/home/ada/wing.dat", "w")',
+      { message: expect.stringMatching(/directory: '.*wing.dat'$/) },
+    ],
+    [
+      'import socket\nsocket.create_connection(("192.0.2.1", 80))',
+      { message: expect.stringContaining("Models can't reach the network.") },
+    ],
+    [
+      'from multiprocessing import Pool\nPool(2)',
+      { message: expect.stringContaining('Models run in one process.') },
+    ],
     ['width = input()', { message: expect.stringContaining('a parameter of main()') }],
   ] as const;
 
   test('that is wrong tells where', async () => {
     const files = faults.map(([source], index) => [`${index}.py`, source] as const);
-    await open(Object.fromEntries(files));
+    const compiled = 'crystal/core.cpython-30-x86_64-linux-gnu.so';
+    await open({ ...Object.fromEntries(files), 'crystal/__init__.py': '', [compiled]: '' });
     for (const [index, [source, issue]] of faults.entries()) {
       const entry = `${index}.py`;
       const described = await kernel.describe(entry);
