@@ -28,6 +28,10 @@ export class RunReport implements Report {
     return [...this.#diagnostics.values()];
   }
 
+  get hasErrors(): boolean {
+    return this.diagnostics.some(({ severity }) => severity === 'error');
+  }
+
   get echoed(): string | undefined {
     return this.#echo === '' ? undefined : this.#echo;
   }

@@ -159,7 +159,9 @@ export class OpenScadEngine {
       this.#forgetKernel();
     }
     if (this.#kernel) builder.free();
-    const isWanted = options.includeMarked && !model.is2d && error === undefined;
+    // Where a fault has left nothing of the model, people go on seeing it as it was.
+    const isLost = model.bodies.length === 0 && report.hasErrors;
+    const isWanted = options.includeMarked && !model.is2d && error === undefined && !isLost;
     const marked = isWanted ? this.#buildMarked(kernel, shape, report, checkpoint) : [];
     const { echoed, diagnostics } = report;
     return {

@@ -56,6 +56,11 @@ test('faults of what is only looked at are warnings, and nobody waits long for i
   expect(faulty.diagnostics).toMatchObject([{ severity: 'warning' }]);
   expect(faulty.volume).toBeCloseTo(729);
 
+  const lost = await renderModel('%cube(9); polyhedron([[0, 0, 0]], [[0, 1, 2]]); assert(false);', {
+    includeMarked: true,
+  });
+  expect(markedIn(lost.bytes)).toEqual([]); // the picture before stays
+
   let now = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => (now += 2000));
   onTestFinished(() => void vi.restoreAllMocks());
