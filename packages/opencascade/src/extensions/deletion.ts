@@ -19,7 +19,7 @@ interface Deletion {
 export function mendDeletion(oc: Bindings, { exports }: WebAssembly.Instance): void {
   const addressOf = createAddressReader(new oc.gp_Trsf());
   const { ___libc_free: free } = oc as { ___libc_free?: Deletion['free'] };
-  const functions = Object.values(exports).find(isFunctionTable);
+  const functions = Object.values<unknown>(exports).find(isFunctionTable);
   if (makesRoom(oc, addressOf) || !free || !functions) return;
 
   const destroy = createVirtualDestructor(oc, functions);
