@@ -45,7 +45,7 @@ export async function readMechanismExport(request: {
   const text = toJsonText(value);
   if (text !== undefined) {
     const mechanism = JSON.parse(text) as JsonValue;
-    const left = issuesOfNamesakes(mechanism, givenNames);
+    const left = findNamesakesLeft(mechanism, givenNames);
     return { mechanism, issues: left.map((issue) => toMechanismKernelIssue({ issue, kernelId })) };
   }
   const unwritable = mechanismExportIssue(
@@ -59,7 +59,7 @@ export async function readMechanismExport(request: {
  * A name in a link stands for one shape. Who lists the name of several alike would see the others stay behind, and hears of
  * their own names nowhere else.
  */
-function issuesOfNamesakes(mechanism: JsonValue, givenNames: GivenNames): MechanismIssue[] {
+export function findNamesakesLeft(mechanism: unknown, givenNames: GivenNames): MechanismIssue[] {
   const { root, links } = isPlainRecord(mechanism) ? mechanism : {};
   const carried = Object.entries(isPlainRecord(links) ? links : {}).map(([id, link]) => {
     const shapes = isPlainRecord(link) ? link['shapes'] : undefined;

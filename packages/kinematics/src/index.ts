@@ -6,7 +6,12 @@ export {
 } from './analysis.ts';
 export { sampleAnimation } from './animation.ts';
 export { resolveMechanismComponents } from './components.ts';
-export { readMechanismExport, type GivenNames, type MechanismExport } from './export.ts';
+export {
+  findNamesakesLeft,
+  readMechanismExport,
+  type GivenNames,
+  type MechanismExport,
+} from './export.ts';
 export { toMechanismKernelIssue } from './kernel-issue.ts';
 export type { DegreeOfFreedom, MechanismPlan } from './plan.ts';
 export { evaluatePose, type MechanismPose, type PoseResult } from './pose.ts';

@@ -13,7 +13,7 @@ import type { KernelIssue } from '@zorlen/types';
 import { Build123dKernelError } from './build-error.ts';
 import { build123dNative } from './deployment.ts';
 import { kernelId } from './identity.ts';
-import { checkMechanism } from './mechanism.ts';
+import { checkMechanism, nameParts } from './mechanism.ts';
 import { readMeshFile } from './mesh-file.ts';
 import { build123dWorker } from './worker-record.ts';
 
@@ -33,7 +33,9 @@ function createGlb(
   { content, axes }: MeshPresentation,
   { mechanism }: PythonModelHandle,
 ): PresentedMesh {
-  const geometries = readMeshFile(meshFile);
+  const parts = readMeshFile(meshFile);
+  const names = nameParts(parts.map(({ name }) => name));
+  const geometries = parts.map((part, index) => ({ ...part, name: names[index]! }));
   if (geometries.length === 0) return { bytes: createEmptyGlb(), issues: [] };
   const mechanismIssues: KernelIssue[] = [];
   const scene = createShapeScene(geometries, {
@@ -50,7 +52,8 @@ function createGlb(
       mechanismIssues.map((issue) => ({ ...issue, severity: 'error' })),
     );
   }
-  const brokenNames = new Set(geometries.filter((part) => part.isBroken).map(({ name }) => name));
-  const issues = Array.from(brokenNames, (name) => createBrokenShapeIssue({ kernelId, name }));
+  const issues = geometries
+    .filter(({ isBroken }) => isBroken)
+    .map(({ name }) => createBrokenShapeIssue({ kernelId, name }));
   return { bytes: writeGlb(scene), issues };
 }

@@ -1,8 +1,11 @@
 import { isPlainRecord } from '@zorlen/core';
+import { uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import {
+  findNamesakesLeft,
   resolveMechanismComponents,
   toMechanismKernelIssue,
   validateMechanismMotion,
+  type GivenNames,
 } from '@zorlen/kinematics';
 import type { PythonModelFacts } from '@zorlen/native-kernels/python-kernel';
 import type { KernelIssue, MechanismIssue } from '@zorlen/types';
@@ -17,7 +20,13 @@ const diagnosticSchema = z.object({
   recovery: z.string(),
 });
 
-/** Fails for a mechanism that doesn't fit its parts, and answers what the worker has noticed about it as warnings. */
+/** Numbers parts of the same name, by which a mechanism tells them apart. `given` gets to know what each name became. */
+export function nameParts(names: readonly string[], given?: GivenNames): string[] {
+  const usedNames: UsedNames = new Map();
+  return names.map((name) => uniqueShapeName(name, usedNames, given));
+}
+
+/** Fails for a mechanism that doesn't fit its parts, and answers what else is odd about it as warnings. */
 export function checkMechanism({
   partNames = [],
   mechanism,
@@ -29,15 +38,19 @@ export function checkMechanism({
     const coordinates = coordinatesOf(connections);
     failFor(validateMechanismMotion({ coordinates, couplings, animations }), 'Mechanism intent');
   }
+  const givenNames: GivenNames = new Map();
   if (isPlainRecord(mechanism)) {
-    const componentIds = new Map(partNames.map((name, index) => [name, `part-${index}`]));
+    const names = nameParts(partNames, givenNames);
+    const componentIds = new Map(names.map((name, index) => [name, `part-${index}`]));
     const resolved = resolveMechanismComponents({ source: mechanism, componentIds });
     if (resolved.status === 'invalid') failFor(resolved.issues, 'Mechanism');
   }
-  return mechanismDiagnostics.map((diagnostic) => {
-    const issue = diagnosticSchema.parse(diagnostic) as MechanismIssue;
-    return toMechanismKernelIssue({ issue, kernelId });
-  });
+  const noticed = mechanismDiagnostics.map(
+    (diagnostic) => diagnosticSchema.parse(diagnostic) as MechanismIssue,
+  );
+  return [...noticed, ...findNamesakesLeft(mechanism, givenNames)].map((issue) =>
+    toMechanismKernelIssue({ issue, kernelId }),
+  );
 }
 
 function coordinatesOf(connections: unknown): readonly string[] {

@@ -45,12 +45,17 @@ hinge = ${JSON.stringify(hinge)}
 def main(lid: str = "Lid"):
     return {"Base": Box(9, 9, 9), lid: Pos(0, 0, 5) * Box(9, 9, 1)}
 `;
+const twoLids = `${box}
+def main():
+    return [{"Base": Box(9, 9, 9)}, *({"Lid": Pos(0, 0, z) * Box(9, 9, 1)} for z in (5, 7))]`;
 
 const models = {
   'car.py': car,
   'ball.py': 'from build123d import Sphere\nresult = Sphere(40) - Sphere(39)',
   'by-variable.py': `${box}\nmechanism = hinge`,
   'by-function.py': `${box}\ndef mechanism(lid):\n  return {**hinge, "links": {**hinge["links"], "lid": {"shapes": [lid]}}}`,
+  'one-of-two.py': `${twoLids}\nmechanism = hinge`,
+  'both.py': `${twoLids}\nmechanism = {**hinge, "links": {**hinge["links"], "lid": {"shapes": ["Lid", "Lid 2"]}}}`,
   'failing.py': `${box}\ndef mechanism():\n  return hinge["motor"]`,
   'other-function.py': `${box}\ndef mechanism(angle):\n  return Box(1, 1, angle)`,
   'unfit.py': `${box}\nmechanism = {**hinge, "links": {"base": {"shapes": ["Wheel"]}}}`,
@@ -121,7 +126,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
       const restored = (await other.restore(kept!))!;
       const glb = await glbOf(restored, other);
       expect(readGlbJson(glb).nodes).toMatchObject(
-        ['Wheel', 'Wheel', 'Body'].map((name) => ({ name })),
+        ['Wheel', 'Wheel 2', 'Body'].map((name) => ({ name })),
       );
       const { accessors } = readGlbJson(await glbOf(built)); // with the box around each part
       expect(readGlbJson(glb).accessors).toEqual(accessors);
@@ -145,19 +150,31 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     expect(topology).toMatchObject({ mechanism: { joints: { hinge: { type: 'revolute' } } } });
   });
 
+  test('moves all parts of one name that it lists', async () => {
+    const handle = await kernel.evaluate('both.py');
+    const lid = { components: ['component:lid', 'component:lid-2'] };
+    const topology = readCadTopology(readGlbChunks(await glbOf(handle))!);
+    expect(topology).toMatchObject({ mechanism: { links: { lid } } });
+    expect((await kernel.render(handle)).issues).toEqual([]);
+  });
+
   test.each([
     ['failing.py', [/mechanism\(\) raised "KeyError: 'motor'"/]],
     ['other-function.py', []],
-  ])('is shown and exported without its mechanism: %s', async (entry, messages) => {
-    const handle = await kernel.evaluate(entry);
-    const warnings = messages.map((message) => ({
-      message: expect.stringMatching(message),
-      severity: 'warning',
-      code: 'INVALID_ANNOTATION',
-    }));
-    expect((await kernel.render(handle)).issues).toMatchObject(warnings);
-    expect((await kernel.export('step', handle)).issues).toMatchObject(warnings);
-  });
+    ['one-of-two.py', [/Of 2 parts named "Lid", link "lid" carries only the first/]],
+  ])(
+    'is shown and exported, and tells what is odd about its mechanism: %s',
+    async (entry, messages) => {
+      const handle = await kernel.evaluate(entry);
+      const warnings = messages.map((message) => ({
+        message: expect.stringMatching(message),
+        severity: 'warning',
+        code: 'INVALID_ANNOTATION',
+      }));
+      expect((await kernel.render(handle)).issues).toMatchObject(warnings);
+      expect((await kernel.export('step', handle)).issues).toMatchObject(warnings);
+    },
+  );
 
   test.each([
     ['unfit.py', 'Mechanism /links/base/shapes/0: No returned shape is named "Wheel".'],

@@ -21,9 +21,9 @@ test.runIf(canUseLibrary)(
       compared.flatMap((one) => findDifferences(one).map((text) => `${one.path} ${text}`)),
     ).toEqual([]);
     const named = Object.fromEntries(compared.map(({ path, picture }) => [path, picture]));
-    const wheels = ['tyre', 'rim', 'tyre', 'rim'];
+    const wheels = ['', ' 2', ' 3', ' 4'].flatMap((number) => [`tyre${number}`, `rim${number}`]);
     expect(named).toMatchObject({
-      'car.py': { names: ['body', ...wheels, ...wheels] },
+      'car.py': { names: ['body', ...wheels] },
       'named_parts.py': { names: ['case', 'lid'] },
       'show.py': { names: ['part'] },
     });
