@@ -60,11 +60,12 @@ test('a round part is as large as its kernel says, not as its triangles', async 
 test('what a model marks for looking at is drawn beside it, and is no part of it', async () => {
   vi.stubGlobal('ProgressEvent', Event);
   onTestFinished(() => void vi.unstubAllGlobals());
-  const triangleOf = (size: number) => ({
-    mode: TRIANGLES,
-    positions: Float32Array.of(0, 0, 0, size, 0, 0, 0, size, 0),
-    material: {},
-  });
+  const triangleOf = (size: number) =>
+    ({
+      mode: TRIANGLES,
+      positions: Float32Array.of(0, 0, 0, size, 0, 0, 0, size, 0),
+      material: {},
+    }) as const;
   const nodes = [1, 5].map((size) => ({ name: `${size}`, primitives: [triangleOf(size)] }));
   const model = await ShownModel.load(writeGlb({ nodes, asideRoots: [1] }));
   expect(model.parts.map(({ name }) => name)).toEqual(['1']);

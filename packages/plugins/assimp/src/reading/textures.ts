@@ -1,3 +1,4 @@
+import type { Blob } from 'node:buffer';
 import type { GLTF } from '@gltf-transform/core';
 import type { ResolveFile } from '../backend/contract.ts';
 import type { MeshScene } from './mesh-scene.ts';

@@ -1,3 +1,4 @@
+import type { Blob } from 'node:buffer';
 import type { GLTF } from '@gltf-transform/core';
 import { gltfFrame, type Frame, type GlbScenePrimitive } from '@zorlen/gltf';
 import {
