@@ -1,5 +1,5 @@
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
-import { nameForFile } from '../viewer/name-for-file.ts';
+import { nameOfValue } from '../viewer/name-for-file.ts';
 
 const MAX_CHARACTERS = 120; // of a file's name, which may have 255 bytes
 
@@ -19,12 +19,6 @@ function valuesIn(values: object): string[] {
 /** "flansch-dn-150.ts" for dn 150: other sizes of the model get files of their own. */
 export function pathWithValues(path: string, values: readonly string[]): string {
   const [, stem = path, ending = ''] = /^(.*?[^/.][^/.]*)(\.[^/]*)?$/.exec(path) ?? [];
-  const written = values.map((value) =>
-    value
-      .replace(/ -(?=\d)/, ' minus ')
-      .split('.') // a point would begin the file's ending
-      .map((part) => nameForFile(part))
-      .join(','),
-  );
+  const written = values.map(nameOfValue);
   return [stem, ...written].join('-').slice(0, stem.length + MAX_CHARACTERS) + ending;
 }

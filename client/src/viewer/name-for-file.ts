@@ -6,3 +6,12 @@ export function nameForFile(title: string): string | undefined {
     ?.join('-')
     .slice(0, 60);
 }
+
+/** The same for values: "-0.2" gives "minus-0,2", since a point would begin the file's ending. */
+export function nameOfValue(value: string): string {
+  return value
+    .replace(/(^|\s)-(?=\d)/, '$1minus ')
+    .split('.')
+    .map((part) => nameForFile(part))
+    .join(',');
+}

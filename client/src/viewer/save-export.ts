@@ -1,7 +1,7 @@
 import { fileNameOf } from '@zorlen/core';
 import type { SaveFilesRequest } from '@zorlen/page-channels';
 import { currentPlace } from '../project/place.ts';
-import { nameForFile } from './name-for-file.ts';
+import { nameForFile, nameOfValue } from './name-for-file.ts';
 
 type Files = SaveFilesRequest['files'];
 
@@ -15,6 +15,8 @@ export interface SavedExport {
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
 
 export interface ExportOrigin {
+  /** The name of the values that the model was built with, such as the customer's. */
+  readonly group?: string | undefined;
   /** One of several drawings adds its own name to that of the model. */
   readonly drawing?: string | undefined;
   /** The files that the model was built from. */
@@ -25,18 +27,25 @@ export interface ExportOrigin {
 export async function saveExport(
   modelPath: string,
   exported: Files,
-  { drawing, sources = [] }: ExportOrigin = {},
+  { group, drawing, sources = [] }: ExportOrigin = {},
 ): Promise<SavedExport | undefined> {
+  const stem = [
+    stemOf(modelPath),
+    group !== undefined && nameOfValue(group),
+    drawing !== undefined && nameForFile(drawing),
+  ]
+    .filter(Boolean)
+    .join('-');
   const [first, ...others] = exported;
   const isAlone = first && others.length === 0;
   const files = isAlone
-    ? [{ ...first, name: besideSources(renamed(first.name, modelPath, drawing), sources) }]
-    : inFolder(exported, modelPath);
+    ? [{ ...first, name: besideSources(renamed(first.name, stem), sources) }]
+    : inFolder(exported, stem);
   const { root: startIn } = currentPlace.value ?? {};
   const saved = await qivPage.saveFiles({ files, ...(startIn !== undefined && { startIn }) });
   if (!saved) return undefined;
   const paths = saved.map((path) => path.replaceAll('\\', '/'));
-  const folder = isAlone ? '' : ` in the folder “${stemOf(modelPath)}”`;
+  const folder = isAlone ? '' : ` in the folder “${stem}”`;
   const names = paths.map(fileNameOf).join(' and ');
   // Without the time, nobody would see that the same export was made once more.
   return { paths, message: `Saved ${names}${folder} at ${times.format(Date.now())}.` };
@@ -44,18 +53,18 @@ export async function saveExport(
 
 /**
  * Files that name each other keep their names, in a folder of the model's own: those of another model, which are
- * called the same, can't take their place. Only the first one, which names the others, is called after the model.
+ * called the same, can't take their place. Only the first one, which names the others, is called after the model, unless it is a part with a name.
  */
-function inFolder(files: Files, modelPath: string): Files {
+function inFolder(files: Files, stem: string): Files {
   return files.map((file, index) => {
-    const name = index === 0 ? renamed(file.name, modelPath) : file.name;
-    return { ...file, name: `${stemOf(modelPath)}/${name}` };
+    const name =
+      index === 0 && file.name.startsWith('model.') ? renamed(file.name, stem) : file.name;
+    return { ...file, name: `${stem}/${name}` };
   });
 }
 
 /** "model.step" of "parts/arm.replicad.ts" is "arm.step". */
-function renamed(fileName: string, modelPath: string, drawing?: string): string {
-  const stem = [stemOf(modelPath), drawing && nameForFile(drawing)].filter(Boolean).join('-');
+function renamed(fileName: string, stem: string): string {
   return stem + fileName.slice(fileName.indexOf('.'));
 }
 

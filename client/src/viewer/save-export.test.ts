@@ -1,0 +1,24 @@
+import type { SaveFilesRequest } from '@zorlen/page-channels';
+import { expect, test, vi } from 'vitest';
+import { saveExport, type ExportOrigin } from './save-export.ts';
+
+vi.stubGlobal('qivPage', {
+  saveFiles: async ({ files }: SaveFilesRequest) => files.map(({ name }) => `/home/${name}`),
+});
+
+const cases: readonly [exported: string[], origin: ExportOrigin, saved: string[]][] = [
+  [['model.stl'], {}, ['case.stl']],
+  [['model.gcode.3mf'], { group: '1004 Šimek' }, ['case-1004-šimek.gcode.3mf']],
+  [['model.stl'], { group: '+0.2' }, ['case-0,2.stl']],
+  [['model.stl'], { group: '-0.2' }, ['case-minus-0,2.stl']],
+  [['drawing.svg'], { group: 'Large', drawing: 'Lid, top' }, ['case-large-lid-top.svg']],
+  [['model.step'], { sources: ['parts/Case.step'] }, ['case 2.step']],
+  [['model.gltf', 'model.bin'], { group: 'XL' }, ['case-xl/case-xl.gltf', 'case-xl/model.bin']],
+  [['Skin.stl', 'Core.stl'], {}, ['case/Skin.stl', 'case/Core.stl']],
+];
+
+test.each(cases)('%j of a model with %j are saved as %j', async (exported, origin, saved) => {
+  const files = exported.map((name) => ({ name, bytes: new Uint8Array() }));
+  const { paths } = (await saveExport('parts/case.scad', files, origin))!;
+  expect(paths).toEqual(saved.map((name) => `/home/${name}`));
+});
