@@ -114,6 +114,20 @@ export class OrbitCamera {
     this.#moveTo(before / this.#spanAt(1));
   }
 
+  /** Whether all of the box is in the picture. */
+  sees({ min, max }: Box3): boolean {
+    const { camera } = this;
+    camera.updateMatrixWorld();
+    return [min.x, max.x].every((x) =>
+      [min.y, max.y].every((y) =>
+        [min.z, max.z].every((z) => {
+          const place = new Vector3(x, y, z).project(camera);
+          return place.toArray().every((value) => Math.abs(value) <= 1);
+        }),
+      ),
+    );
+  }
+
   /** Looks at the whole model from this direction. */
   lookFrom(direction: Vector3): void {
     if (this.#bounds) this.#controls.target.copy(this.#bounds.center);

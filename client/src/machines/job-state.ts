@@ -9,6 +9,7 @@ import type {
 } from '@zorlen/runtime/machines';
 import { askToConfirm } from '../dialog/ask.tsx';
 import type { OpenModel } from '../model/open-model.ts';
+import type { PictureChanges } from '../model/picture-changes.ts';
 import type { ProjectModels } from '../model/project-models.ts';
 import { hasSources } from '../project/has-sources.ts';
 import type { Project } from '../project/project.ts';
@@ -40,8 +41,8 @@ export interface ProgramChoices {
 interface ProjectBeside {
   readonly models: ProjectModels;
   openFile(path: string): void;
-  /** The names of the model's parts that are hidden where it is seen. */
-  hiddenPartsOf(path: string): readonly string[];
+  /** What is changed in the picture of the model alone, where it is seen. */
+  pictureChangesOf(path: string): PictureChanges;
 }
 
 interface JobsOptions {
@@ -166,13 +167,13 @@ export class MachineJobsState {
   async print(
     machine: MachineDirectoryEntry,
     model: OpenModel,
-    hiddenParts: readonly string[],
+    changes: PictureChanges,
     former?: MachineJob,
   ): Promise<Printed> {
     const { failsByItsColors, planPrint } = await import('./print-model.ts');
     const provider = this.#options.providerOf(machine);
     const project = this.#options.project();
-    const order = { model, machine, provider, hiddenParts };
+    const order = { model, machine, provider, changes };
     let singleFilament = false;
     const plan = await planPrint(project, order).catch(async (error: unknown) => {
       if (!(await failsByItsColors(error))) throw error;
@@ -239,7 +240,7 @@ export class MachineJobsState {
     const model = models.use(entry); // it needn't be seen any more
     try {
       await untilBuilt(model);
-      return (await this.print(machine, model, workspace.hiddenPartsOf(entry), job)).job;
+      return (await this.print(machine, model, workspace.pictureChangesOf(entry), job)).job;
     } finally {
       models.leave(model);
     }

@@ -6,8 +6,8 @@ import type {
   MachineDirectoryEntry,
   MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
-import { tellHidden } from '../model/hidden-parts.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import { tellChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { connectAgentHost } from '../project/agent-channel.ts';
 import { keepProjectId } from '../project/project-id.ts';
 import type { Project } from '../project/project.ts';
@@ -18,8 +18,8 @@ export interface PrintOrder {
   readonly model: OpenModel;
   readonly machine: MachineDirectoryEntry;
   readonly provider: MachineProviderDescriptor;
-  /** Parts of the model that the person doesn't see, and that are printed all the same. */
-  readonly hiddenParts: readonly string[];
+  /** What the print won't have as the person sees it. */
+  readonly changes: PictureChanges;
   /** Whether the person has agreed to print all colours with one filament. */
   readonly singleFilament?: boolean;
 }
@@ -33,7 +33,7 @@ export async function failsByItsColors(error: unknown): Promise<boolean> {
 /** Slices a model for a printer as it is now, with what is saved for its type. The program stays in the project. */
 export async function planPrint(
   project: Project,
-  { model, machine, provider, hiddenParts, singleFilament = false }: PrintOrder,
+  { model, machine, provider, changes, singleFilament = false }: PrintOrder,
 ): Promise<JobPlan> {
   const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
     await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);
@@ -60,7 +60,7 @@ export async function planPrint(
           const result = await model.export({ target: to, options });
           if (!result.success) {
             const reasons = result.issues.map(({ message }) => message);
-            throw new Error([...reasons, tellHidden('It', hiddenParts)].join(' ').trim());
+            throw new Error([...reasons, tellChanges('It', changes)].join(' ').trim());
           }
           const [program] = result.files;
           const [stem] = fileNameOf(targetFile).split('.');
@@ -71,7 +71,7 @@ export async function planPrint(
           );
           if (!saved) throw new Error('The program couldn’t be saved in the project.');
           const warnings = [
-            tellHidden('The print', hiddenParts),
+            tellChanges('The print', changes),
             ...result.issues.map(({ message }) => message),
           ].flatMap((message) => (message ? { message } : []));
           return {

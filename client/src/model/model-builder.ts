@@ -1,9 +1,10 @@
 import type { JsonObject } from '@zorlen/core';
-import type { ExportFile, SourceRevision, TranscodeResult } from '@zorlen/runtime';
+import type { SourceRevision, TranscodeResult } from '@zorlen/runtime';
 import {
   requestRuntimePort,
   type RuntimeClientEvents,
   type RuntimeSource,
+  type TranscodeInput,
 } from '@zorlen/runtime/client';
 import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types';
 import type { Project } from '../project/project.ts';
@@ -139,9 +140,9 @@ export class ModelBuilder {
     return this.#host.export(format);
   }
 
-  async convertDrawing(file: ExportFile, to: string): Promise<TranscodeResult> {
+  async convert(conversion: TranscodeInput): Promise<TranscodeResult> {
     if (!this.#host) throw new Error('The model isn’t being built.');
-    return this.#host.convertDrawing(file, to);
+    return this.#host.convert(conversion);
   }
 
   stop(): void {

@@ -1,12 +1,13 @@
 import { isEqual, type JsonObject } from '@zorlen/core';
 import { readGlbChunks } from '@zorlen/gltf/topology';
-import type { ExportFile, TranscodeResult } from '@zorlen/runtime';
+import type { TranscodeResult } from '@zorlen/runtime';
 import {
   utilityRuntimeClient,
   type DocumentChange,
   type RuntimeClient,
   type RuntimeDocument,
   type RuntimeDocumentView,
+  type TranscodeInput,
 } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
 import { noteModelRead } from '../model-read.ts';
@@ -180,9 +181,9 @@ export class ModelHost {
     }
   }
 
-  /** Makes another format of a drawing. */
-  convertDrawing(file: ExportFile, to: string): Promise<TranscodeResult> {
-    return this.#client.transcode({ from: 'svg', to, files: [file] });
+  /** Makes another format of a file. */
+  convert(conversion: TranscodeInput): Promise<TranscodeResult> {
+    return this.#client.transcode(conversion);
   }
 
   /** Whether an export runs or waits. Meanwhile the host may hear nothing for a long time. */

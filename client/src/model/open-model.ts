@@ -1,8 +1,8 @@
 import { signal } from '@preact/signals';
 import type { JsonObject, Unsubscribe } from '@zorlen/core';
 import type { ParameterOperation } from '@zorlen/parameters';
-import type { ExportFile, SourceRevision, TranscodeResult } from '@zorlen/runtime';
-import type { RuntimeClientEvents } from '@zorlen/runtime/client';
+import type { SourceRevision, TranscodeResult } from '@zorlen/runtime';
+import type { RuntimeClientEvents, TranscodeInput } from '@zorlen/runtime/client';
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { untilCalm } from '../editor/typing.ts';
 import { showNotice } from '../notice/state.ts';
@@ -118,9 +118,9 @@ export class OpenModel implements ModelListener {
     return this.#builder.export(format);
   }
 
-  /** Makes another format of a drawing. */
-  convertDrawing(file: ExportFile, to: string): Promise<TranscodeResult> {
-    return this.#builder.convertDrawing(file, to);
+  /** Makes another format of a file, such as a drawing. */
+  convert(conversion: TranscodeInput): Promise<TranscodeResult> {
+    return this.#builder.convert(conversion);
   }
 
   stop(): void {

@@ -6,23 +6,23 @@ import { isPainted } from './drawing-file.ts';
 import { askForOptions } from './export-form.tsx';
 import { optionFields, rememberOptions } from './export-options.ts';
 import { exportDrawing, exportModel, previewModel, type ShownDrawing } from './exports.ts';
-import type { Status } from './status.ts';
+import { sightOf } from './picture-sight.ts';
+import type { ViewerState } from './state.ts';
 
 interface ExportMenuProps {
+  readonly state: ViewerState;
   readonly model: OpenModel;
   /** Whether the model that is seen has no thickness. */
   readonly isFlat: boolean;
   /** The drawing that is seen in place of solids. */
   readonly drawing: ShownDrawing | undefined;
-  /** Parts of the model that the person doesn't see. */
-  readonly hiddenParts: () => readonly string[];
-  readonly status: Status;
   readonly openPlace: (path: string, line: number) => void;
 }
 
 /** The formats that a model can be exported as. Those that few people look for come behind the others. */
 export function ExportMenu(props: ExportMenuProps) {
-  const { model, isFlat, drawing, hiddenParts, status, openPlace } = props;
+  const { state, model, isFlat, drawing, openPlace } = props;
+  const { status } = state;
   const formats = formatsFor(model.offers.value.formats, isFlat);
   const others = formats.filter(({ isCommon }) => !isCommon);
   // Whoever has a laser looks for these, and has to learn why they are missing.
@@ -34,7 +34,9 @@ export function ExportMenu(props: ExportMenuProps) {
   const save = (format: Format) =>
     exportModel(model, format, {
       status,
-      hiddenParts: hiddenParts(),
+      changes: state.pictureChanges,
+      // While a drawing is in front, the 3D view may still look at another model.
+      sight: drawing ? undefined : sightOf(state, format),
       open: (path) => openPlace(path, 1),
     });
   const choose = async (format: Format) => {

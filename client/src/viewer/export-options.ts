@@ -33,13 +33,25 @@ export type OptionInput =
 /** The form for a format's options. Lists and larger objects, such as cameras, stay as they are. */
 export function optionFields({ choices, options: settled = {} }: Format): OptionField[] {
   if (!choices) return [];
-  const { anyOf, oneOf = anyOf } = choices.schema;
-  const [first = choices.schema] = Array.isArray(oneOf) ? oneOf : []; // the defaults are those of the first
-  return fieldsOf(first, choices.defaults).filter(({ name }) => !Object.hasOwn(settled, name));
+  const fields = fieldsOf(firstFormOf(choices.schema), choices.defaults);
+  return fields.filter(({ name }) => !Object.hasOwn(settled, name));
 }
 
-function fieldsOf(schema: JsonValue, defaults: JsonObject = {}): OptionField[] {
-  const { properties } = schema as JsonObject;
+/** Whether the format is a picture that is taken of the model. */
+export function takesCamera({ choices }: Format): boolean {
+  const { properties } = choices ? firstFormOf(choices.schema) : {};
+  return isPlainRecord(properties) && Object.hasOwn(properties, 'camera');
+}
+
+/** Of several forms of options, the defaults are those of the first. */
+function firstFormOf(schema: JsonObject): JsonObject {
+  const { anyOf, oneOf = anyOf } = schema;
+  const [first = schema] = Array.isArray(oneOf) ? oneOf : [];
+  return first as JsonObject;
+}
+
+function fieldsOf(schema: JsonObject, defaults: JsonObject = {}): OptionField[] {
+  const { properties } = schema;
   return Object.entries(isPlainRecord(properties) ? properties : {}).flatMap(([name, member]) => {
     const option = member as JsonObject;
     const input = inputOf(option);

@@ -1,15 +1,16 @@
-import { fileNameOf } from '@zorlen/core';
+import { fileNameOf, type JsonObject } from '@zorlen/core';
 import type { ExportFile } from '@zorlen/runtime';
-import { tellHidden } from '../model/hidden-parts.ts';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import { noChanges, tellChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
 import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
 import { quickLook } from '../quick-look.ts';
 import { drawingFile } from './drawing-file.ts';
-import { chosenOptions } from './export-options.ts';
+import { chosenOptions, optionFields } from './export-options.ts';
 import { saveExport } from './save-export.ts';
+import type { Sight } from './picture-sight.ts';
 import type { Status } from './status.ts';
 
 /** Exports the model with the options that were chosen last, and has the person choose where the files go. */
@@ -18,32 +19,42 @@ export async function exportModel(
   format: Format,
   {
     status,
-    hiddenParts,
+    changes,
+    sight,
     open,
   }: {
     readonly status: Status;
-    readonly hiddenParts: readonly string[];
+    readonly changes: PictureChanges;
+    /** For pictures: how they come to show what is seen. */
+    readonly sight: Sight | undefined;
     readonly open: (path: string) => void;
   },
 ): Promise<void> {
   status.say(`Exporting ${format.title} …`);
   try {
     const { target, options: settled } = format;
-    const options = { ...chosenOptions(format), ...settled };
-    const result = await model.export({ target, options });
+    const options = { ...chosenOptions(format), ...settled, ...sight?.options };
+    const group = groupOf(model); // the export keeps its values, whatever the person chooses meanwhile
+    const result = sight?.seenGlb
+      ? await takePicture(model, sight.seenGlb, { target, options })
+      : await model.export({ target, options });
     if (!result.success) {
       const reasons = result.issues.map(({ message }) => message);
       // What isn't seen may be why a model doesn't fit the printer.
-      if (target.startsWith('gcode')) reasons.push(tellHidden('It', hiddenParts));
+      if (target.startsWith('gcode')) reasons.push(tellChanges('It', changes));
       throw new Error(reasons.join(' ').trim());
     }
     const before = shapeOf(model);
     status.say(`Choose where the ${fileOf(format)} goes …`);
-    const saved = await saveExport(model.path, result.files, { sources: sourcesOf(model) });
+    const saved = await saveExport(model.path, result.files, {
+      group,
+      sources: sourcesOf(model),
+    });
     if (!saved) return status.say('');
     const told = new Set(model.issues.value.map(({ message }) => message));
     const warnings = [
-      tellHidden('It', hiddenParts),
+      tellChanges('It', sight?.seenGlb ? noChanges : changes),
+      sight?.warning ?? '',
       shapeOf(model) === before ? '' : 'The model has changed since. The file has it as it was.',
       ...result.issues.map(({ message }) => (told.has(message) ? '' : message)),
     ].filter(Boolean);
@@ -86,9 +97,14 @@ export async function exportDrawing(
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
   try {
+    const group = groupOf(model);
     const file = drawingFile(svg);
     const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
-    const saved = await saveExport(model.path, files, { drawing: name, sources: sourcesOf(model) });
+    const saved = await saveExport(model.path, files, {
+      group,
+      drawing: name,
+      sources: sourcesOf(model),
+    });
     status.say(saved?.message ?? '');
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
@@ -110,12 +126,37 @@ function sourcesOf({ firstPicture }: OpenModel): string[] {
   return Object.keys(firstPicture.value?.sources.files ?? {});
 }
 
+/** Makes a picture of what the window shows in place of the model itself. */
+async function takePicture(
+  model: OpenModel,
+  seenGlb: Uint8Array,
+  { target, options }: { readonly target: string; readonly options: JsonObject },
+) {
+  // The picture of a model also takes the options of the GLB that it is made from.
+  const glb = model.offers.value.formats.find(({ extension }) => extension === 'glb');
+  const ofGlb = new Set(glb ? optionFields(glb).map(({ name }) => name) : []);
+  const own = Object.entries(options).filter(([name]) => !ofGlb.has(name));
+  const result = await model.convert({
+    from: 'glb',
+    to: target,
+    files: [{ name: 'model.glb', mimeType: 'model/gltf-binary', bytes: seenGlb }],
+    options: Object.fromEntries(own),
+  });
+  return result.success ? { ...result, files: result.data } : result;
+}
+
+/** The name of the values in force, if the person has given them one. */
+function groupOf({ parameters }: OpenModel): string | undefined {
+  const { value: group } = parameters.activeGroup;
+  return group === 'default' ? undefined : group;
+}
+
 async function convertDrawing(
   model: OpenModel,
   file: ExportFile,
   to: string,
 ): Promise<readonly ExportFile[]> {
-  const result = await model.convertDrawing(file, to);
+  const result = await model.convert({ from: 'svg', to, files: [file] });
   if (result.success) return result.data;
   throw new Error(result.issues.map(({ message }) => message).join(' '));
 }

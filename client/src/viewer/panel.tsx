@@ -42,7 +42,6 @@ export function Viewer({
       ? { svg: content, ...(picture && drawings.length > 1 && { name: picture.title }) }
       : undefined;
   const isDrawing = drawing !== undefined;
-  const hiddenParts = () => state.hiddenParts;
   const isFlat = !isDrawing && state.solids.value?.isFlat === true;
   return (
     <main class="viewer">
@@ -58,19 +57,13 @@ export function Viewer({
         {model && (
           <div class="outputs">
             {showMachines && !isFlat && !isDrawing && (
-              <PrintMenu
-                model={model}
-                status={state.status}
-                hiddenParts={hiddenParts}
-                showMachines={showMachines}
-              />
+              <PrintMenu state={state} model={model} showMachines={showMachines} />
             )}
             <ExportMenu
+              state={state}
               model={model}
               isFlat={isFlat}
               drawing={drawing}
-              hiddenParts={hiddenParts}
-              status={state.status}
               openPlace={openPlace}
             />
           </div>

@@ -3,19 +3,18 @@ import { pageMachines } from '../machines/page-machines.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import type { OpenModel } from '../model/open-model.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
-import type { Status } from './status.ts';
+import type { ViewerState } from './state.ts';
 
 interface PrintMenuProps {
+  readonly state: ViewerState;
   readonly model: OpenModel;
-  readonly status: Status;
-  /** Parts of the model that the person doesn't see. */
-  readonly hiddenParts: () => readonly string[];
   /** Shows the machines, where the person starts the job. */
   readonly showMachines: () => void;
 }
 
 /** Makes a job of the model for one of the person's printers. */
-export function PrintMenu({ model, status, hiddenParts, showMachines }: PrintMenuProps) {
+export function PrintMenu({ state, model, showMachines }: PrintMenuProps) {
+  const { status } = state;
   const { value: machines } = pageMachines;
   const printers = machines?.printers.value ?? [];
   const canSlice = model.offers.value.formats.some(({ target }) => target === 'gcode.3mf');
@@ -24,7 +23,7 @@ export function PrintMenu({ model, status, hiddenParts, showMachines }: PrintMen
   const print = async (entry: MachineDirectoryEntry) => {
     status.say(`Slicing for ${entry.name} …`);
     try {
-      const { job, warnings } = await machines.jobs.print(entry, model, hiddenParts());
+      const { job, warnings } = await machines.jobs.print(entry, model, state.pictureChanges);
       status.say('', { warnings });
       showMachines();
       machines.jobs.wanted.value = job?.jobId;

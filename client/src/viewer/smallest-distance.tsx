@@ -37,7 +37,7 @@ export function SmallestDistance({ state, solids, between, onFound }: SmallestDi
       </p>
     );
   }
-  if (Object.values(state.options.coordinates.value).some((moved) => moved !== 0)) {
+  if (state.options.hasMovedJoints) {
     return <p class="guide">Put the joints back to measure the smallest distance.</p>;
   }
 

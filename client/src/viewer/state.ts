@@ -6,6 +6,7 @@ import type { Finding } from '../measure/findings.ts';
 import type { Look } from '../model/look.ts';
 import type { PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import type { PictureChanges } from '../model/picture-changes.ts';
 import type { Scope } from '../scope.ts';
 import { Status } from './status.ts';
 import { ViewOptions } from './view-options.ts';
@@ -62,9 +63,13 @@ export class ViewerState {
     };
   }
 
-  /** The names of the parts that the person has hidden. */
-  get hiddenParts(): readonly string[] {
-    return this.solids.value?.hiddenParts.map(({ name }) => name) ?? [];
+  /** What the person has changed in the picture alone. */
+  get pictureChanges(): PictureChanges {
+    const { value: solids } = this.solids;
+    return {
+      hiddenParts: solids?.hiddenParts.map(({ name }) => name) ?? [],
+      hasMovedJoints: solids?.isPosed === true && this.options.hasMovedJoints,
+    };
   }
 
   choose(picture: PictureChoice): void {

@@ -19,14 +19,13 @@ const tools = {
 function effectOf(
   tool: ToolName,
   { parts }: ShownModel,
-  { cuts, hidden, coordinates }: ViewOptions,
+  { cuts, hidden, hasMovedJoints }: ViewOptions,
 ): string | undefined {
   if (tool === 'cut' && cuts.value.length > 0) return 'The model is cut open.';
   // An edit may have taken a hidden part out of the model.
   const isHidden = parts.some(({ id }) => hidden.value.has(id));
   if (tool === 'parts' && isHidden) return 'Some parts are hidden.';
-  const isMoved = Object.values(coordinates.value).some((value) => value !== 0);
-  return tool === 'motion' && isMoved ? 'Joints are moved.' : undefined;
+  return tool === 'motion' && hasMovedJoints ? 'Joints are moved.' : undefined;
 }
 
 /** What can be done with the picture of a solid model. */

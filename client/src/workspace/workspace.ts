@@ -6,6 +6,7 @@ import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
 import { isModelName, isSurelyModelName } from '../model/model-names.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import { noChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { ProjectModels } from '../model/project-models.ts';
 import { showNotice } from '../notice/state.ts';
 import { isProgram } from '../program/names.ts';
@@ -226,10 +227,12 @@ export class Workspace {
     };
   }
 
-  /** The names of parts of a model that the person has hidden in the view that they used last. */
-  hiddenPartsOf(path: string): readonly string[] {
+  /** What the person has changed in the picture of a model alone, in the view that they used last. */
+  pictureChangesOf(path: string): PictureChanges {
     const viewers = [this.viewer.value, ...this.#viewers.value.values()];
-    return viewers.find((viewer) => viewer?.model.value?.path === path)?.hiddenParts ?? [];
+    return (
+      viewers.find((viewer) => viewer?.model.value?.path === path)?.pictureChanges ?? noChanges
+    );
   }
 
   #openText(path: string, { isNew = false, ...options }: OpenFileOptions = {}): void {

@@ -1,4 +1,4 @@
-// What pages read of a GLB by themselves. It loads no glTF document library.
+// What pages read and change of a GLB by themselves. It loads no glTF document library.
 export type {
   CadTopologyPayload,
   EdgeGroup,
@@ -7,6 +7,6 @@ export type {
 } from './cad-topology.ts';
 export { groupEdges } from './edge-groups.ts';
 export { isFlatMesh } from './flat-mesh.ts';
-export { readGlbChunks } from './glb-chunks.ts';
+export { readGlbChunks, writeGlbJson } from './glb-chunks.ts';
 export type { AsideExtras } from './glb-scene.ts';
 export { readCadTopology } from './topology-extension.ts';

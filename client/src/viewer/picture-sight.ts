@@ -1,0 +1,67 @@
+import type { JsonObject } from '@zorlen/core';
+import type { Plane } from 'three';
+import type { ModelView } from '../geometry/model-view.ts';
+import type { Format } from '../model/offers.ts';
+import { toCuts } from './cuts.ts';
+import { chosenOptions, takesCamera } from './export-options.ts';
+import type { ViewerState } from './state.ts';
+
+/** What an exported picture needs to show the model as the window does. */
+export interface Sight {
+  readonly options: JsonObject;
+  /** What is seen in place of the model as its source makes it, where parts are hidden or joints moved. */
+  readonly seenGlb: Uint8Array | undefined;
+  readonly warning: string;
+}
+
+/** Gives nothing for formats that aren't pictures. */
+export function sightOf(state: ViewerState, format: Format): Sight | undefined {
+  const { value: view } = state.view;
+  if (!view?.model || !takesCamera(format)) return undefined;
+  const { options, pictureChanges } = state;
+  const { width, height } = { ...format.choices!.defaults, ...chosenOptions(format) };
+  const cuts = options.cuts.value.flatMap(toCuts);
+  const planes = cuts.flatMap(([plane, other]) => (other ? [] : plane));
+  const isChanged = pictureChanges.hiddenParts.length > 0 || pictureChanges.hasMovedJoints;
+  return {
+    options: {
+      camera: cameraOf(view, options.settings.value.fieldOfView, Number(width) / Number(height)),
+      ...(planes.length > 0 && { sections: { planes: planes.map(toSection) } }),
+    },
+    seenGlb: isChanged ? view.seenGlb : undefined,
+    warning: planes.length < cuts.length ? 'The cut around an axis isn’t in the picture.' : '',
+  };
+}
+
+/** A model that is seen whole fills the picture. Of a detail, all that the window shows is in it. */
+function cameraOf(
+  { orbit, canvas, model }: ModelView,
+  fieldOfView: number,
+  aspect: number,
+): JsonObject {
+  const { target, direction, up, verticalSpan } = orbit.pose;
+  const lens =
+    fieldOfView === 0
+      ? { kind: 'orthographic' }
+      : { kind: 'perspective', verticalFieldOfView: fieldOfView };
+  if (orbit.sees(model!.reach)) {
+    return {
+      framing: 'bounds',
+      direction: direction.toArray(),
+      up: up.toArray(),
+      projection: lens,
+    };
+  }
+  const zoom = Math.min(1, (aspect * canvas.clientHeight) / canvas.clientWidth);
+  return {
+    framing: 'fixed',
+    target: target.toArray(),
+    position: target.clone().addScaledVector(direction, orbit.distance).toArray(),
+    up: up.toArray(),
+    projection: { ...lens, zoom, ...(fieldOfView === 0 && { verticalSpan }) },
+  };
+}
+
+function toSection({ normal, constant }: Plane): JsonObject {
+  return { point: normal.clone().multiplyScalar(-constant).toArray(), normal: normal.toArray() };
+}
