@@ -1,6 +1,6 @@
 import { readGlbChunks, TRIANGLES, writeGlb } from '@zorlen/gltf';
 import { expect, test } from 'vitest';
-import { modelBoundsOf } from './model-bounds.ts';
+import { isEmpty, modelBoundsOf } from './model-bounds.ts';
 
 test('a turned part is as large as what it holds, not as its own box', () => {
   const positions = new Float32Array([1, 0, 0, 0, 1, 0, -1, 0, 0, 0, -1, 0]);
@@ -54,4 +54,13 @@ test('a round part is as large as its kernel says, and turned, it may be larger 
   expect(max[0]).toBeLessThan(1);
   expect(max[0] + uncertainty).toBeGreaterThanOrEqual(1);
   expect(uncertainty).toBeLessThan(0.05);
+});
+
+test('a model is empty where its file has shapes in another scene alone', () => {
+  const positions = new Float32Array([0, 0, 0, 1, 0, 0, 0, 1, 0]);
+  const triangle = { mode: TRIANGLES, positions, material: {} } as const;
+  const nodes = [{ name: 'a', primitives: [triangle] }];
+  expect(isEmpty({ content: writeGlb({ nodes }) })).toBe(false);
+  expect(isEmpty({ content: writeGlb({ nodes, asideRoots: [0] }) })).toBe(true);
+  expect(isEmpty({ content: writeGlb({ nodes: [] }) })).toBe(true);
 });

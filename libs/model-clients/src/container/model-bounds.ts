@@ -32,10 +32,15 @@ export function glbBounds(glb: Uint8Array): ModelBounds | undefined {
   return chunks && millimeterBoundsOf(chunks);
 }
 
-/** Whether a rendering is a GLB without any shape: kernels write no mesh for what is empty. */
-export function isEmpty({ content }: RuntimeArtifact): boolean {
+/** Whether a rendering is a GLB whose model has no shape. What it marks for looking at is in another scene. */
+export function isEmpty({ content }: Pick<RuntimeArtifact, 'content'>): boolean {
   const chunks = content instanceof Uint8Array ? readGlbChunks(content) : undefined;
-  return chunks !== undefined && recordsIn(chunks.json['meshes']).length === 0;
+  if (chunks === undefined) return false;
+  let hasMesh = false;
+  walkScene(chunks, undefined, ({ mesh }) => {
+    hasMesh ||= mesh !== undefined;
+  });
+  return !hasMesh;
 }
 
 /** The box around a model in metres with Y up, as glTF has it. */
