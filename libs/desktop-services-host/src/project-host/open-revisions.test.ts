@@ -156,6 +156,20 @@ test('a folder whose repository can’t keep revisions opens all the same, and t
   await page.call('request', { entry: 'plate.ts' });
 });
 
+test('who opens the place that several computers share hears at each turn how to join there', async () => {
+  const stage = await openPage();
+  execFileSync('git', ['init', '--quiet', '--bare', stage.project]);
+  const page = stage.openPage();
+  const message = expect.stringContaining('open an empty folder, and choose this one there');
+  for await (const frame of page.listen('revisions', undefined)) {
+    expect(frame).toMatchObject({ value: { message } });
+    break;
+  }
+  await expect(page.call('revision', { request: { type: 'history' } })).rejects.toMatchObject({
+    message,
+  });
+});
+
 test.each([
   [
     'the project’s drive is away',

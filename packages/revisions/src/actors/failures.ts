@@ -16,7 +16,7 @@ export function withReasons(
       } catch (error) {
         if (signal.aborted) throw error;
         warn('The files could not be saved.', new Error(causesOf(error).join(' ')));
-        throw new CodedError(codeOf(error) ?? '', reasonOf(error), { cause: error });
+        throw inPlainWords(error);
       }
     },
   ]);
@@ -34,6 +34,10 @@ const reasons: readonly (readonly [said: RegExp, reason: string])[] = [
   ],
   [/EACCES|EPERM|Permission denied/i, 'Qiv may not write to the project’s folder ".git".'],
 ];
+
+export function inPlainWords(error: unknown): CodedError {
+  return new CodedError(codeOf(error) ?? '', reasonOf(error), { cause: error });
+}
 
 /** The reason in plain words, or the message where there are none. */
 export function reasonOf(error: unknown): string {

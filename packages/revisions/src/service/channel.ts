@@ -1,6 +1,6 @@
 import { CodedError, onAbort } from '@zorlen/core';
 import { createPushQueue } from '@zorlen/rpc';
-import { reasonOf } from '../actors/failures.ts';
+import { inPlainWords, reasonOf } from '../actors/failures.ts';
 import {
   revisionRequestSchema,
   type RevisionFileText,
@@ -37,7 +37,7 @@ export function serveRevisions(opening: RevisionsOpening): RevisionChannel {
       try {
         await opening.open();
       } catch (error) {
-        if (asked.type !== 'save') throw error;
+        if (asked.type !== 'save') throw inPlainWords(error);
         return { status: 'failed', reason: reasonOf(error) } satisfies SaveAnswer;
       }
       return answer(await opening.opened, asked);
