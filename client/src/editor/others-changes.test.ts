@@ -36,6 +36,16 @@ test('"undo" takes back what an agent has made of a typed line, and leaves other
   expect(text.text).toBe('// a wide plate\nconst width = 85;\n');
 });
 
+test('"undo" joins no line that an agent has put between two that took the place of one', () => {
+  const text = new Text('size = 1\n');
+  text.type(0, 8, 'width = 1\ndepth = 1');
+  text.changeElsewhere('width = 1\n// and\ndepth = 1\n');
+  undo(text);
+  expect(text.text).toBe('width = 1\ndepth = 1\n');
+  undo(text);
+  expect(text.text).toBe('size = 1\n');
+});
+
 /** Numbers that are the same for the same seed. */
 function chances(seed: number): (below: number) => number {
   let state = seed;

@@ -47,7 +47,7 @@ export function changesFromElsewhere(state: EditorState, text: string): Transact
 interface Place {
   readonly from: number;
   readonly to: number;
-  /** Whether "undo" may join lines there, as after Enter within one. */
+  /** Whether "undo" may join lines there, as after Enter within one, or where several took the place of one. */
   readonly joinsLines: boolean;
 }
 
@@ -64,7 +64,7 @@ function goesInto(place: Place, { from, to, insert }: TextChange, doc: Text): bo
 const undoablePlaces = StateField.define<readonly Place[]>({
   create: () => [],
   update(places, change) {
-    const { changes, docChanged, newDoc } = change;
+    const { changes, docChanged, newDoc, startState } = change;
     if (!docChanged) return places;
     const all = places.map(({ from, to, joinsLines }) => ({
       joinsLines,
@@ -72,9 +72,11 @@ const undoablePlaces = StateField.define<readonly Place[]>({
       to: changes.mapPos(to, 1),
     }));
     if (change.annotation(Transaction.addToHistory) !== false) {
-      changes.iterChangedRanges((_from, _to, from, to) => {
+      changes.iterChangedRanges((oldFrom, oldTo, from, to) => {
         const first = newDoc.lineAt(from);
-        all.push({ from, to, joinsLines: first.from < from && first.to < to });
+        const last = startState.doc.sliceString(Math.max(oldFrom, oldTo - 1), oldTo);
+        const beginsWithinLine = first.from < from || (last !== '' && last !== '\n');
+        all.push({ from, to, joinsLines: beginsWithinLine && first.to < to });
       });
     }
     return joined(all);
