@@ -1,5 +1,5 @@
 import { BLOCK } from './surface-blocks.ts';
-import { PATCHES } from './cell-patches.ts';
+import { PARTS_OUTER, PATCHES, PINCHED_FACES } from './cell-patches.ts';
 import type { Samples } from './fields.ts';
 
 // A block of 8³ cells has 9 samples along each edge: neighbours both take those of their common face.
@@ -20,8 +20,8 @@ export interface ActiveCells {
   count: number;
   /** Where the first corner of each is among the samples. */
   readonly first: Uint16Array;
-  /** Which corners are inside the body. */
-  readonly inside: Uint8Array;
+  /** Which corners are inside the body, as an index of `PATCHES`. */
+  readonly inside: Uint16Array;
   /** Where the vertices of each begin in the lists below: one for each patch of the surface in it. */
   readonly vertices: Uint16Array;
   /** The cell whose vertices each one takes: an earlier one, or itself. */
@@ -38,7 +38,7 @@ export function createActiveCells(): ActiveCells {
   return {
     count: 0,
     first: new Uint16Array(CELLS),
-    inside: new Uint8Array(CELLS),
+    inside: new Uint16Array(CELLS),
     vertices: new Uint16Array(CELLS + 1),
     leaders: new Uint16Array(CELLS),
     sharp: new Uint8Array(CELLS),
@@ -56,10 +56,27 @@ export function isHalvedAcross(a: number, b: number, c: number, d: number): bool
   return b === 1 && d === 1 && (a === 0 || c === 0);
 }
 
+/**
+ * How near to the ends of its edge a cut may lie, in cells. Where a sample lies on the surface, all cells around it would
+ * have their vertices there otherwise, and triangles without area between them.
+ */
+const LEAST_PART = 0.001;
+
+export function offEnds(part: number): number {
+  return Math.min(Math.max(part, LEAST_PART), 1 - LEAST_PART);
+}
+
+/** Which corners are inside of a cell beyond the block; it is named by its place from the block's first one. */
+export type FindCornersBeyond = (i: number, j: number, k: number) => number;
+
 const [RIGHT, BACK, UP, BACK_UP] = [CORNERS[1]!, CORNERS[2]!, CORNERS[4]!, CORNERS[6]!];
 
 /** Finds the cells that the surface passes, with a vertex for each of its patches there. */
-export function findActiveCells(samples: Samples, cells: ActiveCells): void {
+export function findActiveCells(
+  samples: Samples,
+  cells: ActiveCells,
+  findCornersBeyond: FindCornersBeyond,
+): void {
   cells.count = 0;
   for (let k = 0; k < BLOCK; k++) {
     for (let j = 0; j < BLOCK; j++) {
@@ -69,10 +86,28 @@ export function findActiveCells(samples: Samples, cells: ActiveCells): void {
         const at = row + i;
         // What was right of the last cell is left of this one.
         inside = ((inside >> 1) & 0b0101_0101) | (leftSide(samples, at + RIGHT) << 1);
-        if (inside !== 0 && inside !== 255) addCell(samples, cells, at, inside, i, j, k);
+        if (inside === 0 || inside === 255) continue;
+        const isPinched = PINCHED_FACES[inside]! >= 0 && meetsPinched(inside, i, j, k);
+        addCell(samples, cells, at, isPinched ? inside | PARTS_OUTER : inside, i, j, k);
       }
     }
   }
+
+  /** Whether the cell beyond a pinched face is pinched there, too. */
+  function meetsPinched(inside: number, i: number, j: number, k: number): boolean {
+    const face = PINCHED_FACES[inside]!;
+    const next: [number, number, number] = [i, j, k];
+    next[face >> 1]! += (face & 1) === 1 ? 1 : -1;
+    const isBeyond = next.some((place) => place < 0 || place >= BLOCK);
+    const corners = isBeyond
+      ? findCornersBeyond(...next)
+      : cornersInside(samples, next[0] + next[1] * STRIDES[1] + next[2] * STRIDES[2]);
+    return PINCHED_FACES[corners] === (face ^ 1);
+  }
+}
+
+function cornersInside(samples: Samples, at: number): number {
+  return leftSide(samples, at) | (leftSide(samples, at + RIGHT) << 1);
 }
 
 /** Which of a cell's left corners are inside. */
@@ -105,7 +140,7 @@ function addCell(
     for (let edge = 0; edge < edges.length; edge++) {
       const { corner, axis } = edges[edge]!;
       const from = at + CORNERS[corner]!;
-      const part = samples[from]! / (samples[from]! - samples[from + STRIDES[axis]!]!);
+      const part = offEnds(samples[from]! / (samples[from]! - samples[from + STRIDES[axis]!]!));
       x += axis === 0 ? part : corner & 1;
       y += axis === 1 ? part : (corner >> 1) & 1;
       z += axis === 2 ? part : corner >> 2;

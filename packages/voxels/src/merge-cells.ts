@@ -54,7 +54,10 @@ function membersOf(cellAt: Int16Array, start: number, size: number): number[] {
   return members;
 }
 
-/** For each set of corners inside, whether these and the others each hang together by edges: then one sheet parts them. */
+/**
+ * For each set of corners inside, whether these and the others each hang together by edges: then one sheet parts them. Cells
+ * that part their outer corners have several sheets, and numbers beyond this list.
+ */
 const isOneSheet = Array.from(
   { length: 256 },
   (_, inside) => hangTogether(inside) && hangTogether(255 - inside),

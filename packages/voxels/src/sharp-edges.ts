@@ -1,6 +1,6 @@
 import type { Operation } from './body.ts';
 import { type Edge, PATCHES } from './cell-patches.ts';
-import { type ActiveCells, CORNERS, SIDE, STRIDES } from './cells.ts';
+import { type ActiveCells, CORNERS, offEnds, SIDE, STRIDES } from './cells.ts';
 import { CrossingCheck, type MovedVertex } from './crossings.ts';
 import { type BlockField, EdgeCuts } from './edge-cuts.ts';
 import type { Samples } from './fields.ts';
@@ -80,15 +80,9 @@ export class EdgeSharpener {
     const first = cells.first[cell]!;
     const edges: readonly Edge[] = PATCHES[cells.inside[cell]!]![0]!;
     const cuts = edges.map(({ corner, axis }) => this.#cuts.find(first + CORNERS[corner]!, axis));
-    const [xs, ys, zs] = this.#cuts.places;
-    let [x, y, z] = [0, 0, 0];
-    for (const cut of cuts) {
-      x += xs[cut]! / cuts.length;
-      y += ys[cut]! / cuts.length;
-      z += zs[cut]! / cuts.length;
-    }
-    const vertex = cells.vertices[cell]!;
     const start = placeOf(first);
+    let [x, y, z] = this.#middleOf(edges, cuts, start);
+    const vertex = cells.vertices[cell]!;
     if (this.#isSharp(cuts)) {
       const [dx, dy, dz] = this.#toPlanes(cuts, x, y, z);
       const place = [x + dx, y + dy, z + dz].map((one, axis) => within(one, start[axis]!));
@@ -101,6 +95,22 @@ export class EdgeSharpener {
     cells.xs[vertex] = x;
     cells.ys[vertex] = y;
     cells.zs[vertex] = z;
+  }
+
+  #middleOf(
+    edges: readonly Edge[],
+    cuts: readonly number[],
+    start: readonly [number, number, number],
+  ): [number, number, number] {
+    const middle: [number, number, number] = [0, 0, 0];
+    edges.forEach((edge, at) => {
+      for (let axis = 0; axis < 3; axis++) {
+        const place = this.#cuts.places[axis]![cuts[at]!]!;
+        const isAlong = axis === edge.axis;
+        middle[axis]! += isAlong ? start[axis]! + offEnds(place - start[axis]!) : place;
+      }
+    });
+    return middle.map((sum) => sum / cuts.length) as [number, number, number];
   }
 
   /** Whether a lattice decides where the surface is in a cell, and not only elsewhere in the block. */

@@ -54,6 +54,7 @@ export function meshLayers(
   const { blocks, bytes } = findSurfaceBlocks(layout, layers);
   const evaluator = new Evaluator([SIDE, SIDE, SIDE]);
   const axes: Axes = [new Float64Array(SIDE), new Float64Array(SIDE), new Float64Array(SIDE)];
+  const cornersBeyond = new CornersBeyond(layout);
   const cells = createActiveCells();
   const passed = new PassedBlocks(layout, layers);
   const sharpener = new EdgeSharpener();
@@ -65,15 +66,15 @@ export function meshLayers(
       Math.floor(number / counts[0]) % counts[1],
       Math.floor(number / (counts[0] * counts[1])),
     ] as const;
-    place.forEach((block, axis) => {
-      const start = (first[axis]! + block) * BLOCK;
-      for (let i = 0; i < SIDE; i++) axes[axis]![i] = (start + i + FIRST_SAMPLE) * voxelSize;
-    });
+    const start = place.map((block, axis) => (first[axis]! + block) * BLOCK);
+    placeSamples(axes, start, voxelSize);
     const samples = evaluator.evaluate(tape, axes);
     for (let at = 0; at < samples.length; at++) samples[at]! -= TOUCH;
     if (isOneSided(samples)) continue;
 
-    findActiveCells(samples, cells);
+    findActiveCells(samples, cells, (...cell) =>
+      cornersBeyond.find(cell.map((one, axis) => start[axis]! + one)),
+    );
     activeVoxels += cells.count;
     if (adaptivity > 0) mergeFlatCells(samples, cells, adaptivity);
     else sharpener.sharpen(cells, { samples, tape, axes, voxelSize });
@@ -88,6 +89,37 @@ export function meshLayers(
     seams: passed.seams,
     blocks: blocks.length,
   };
+}
+
+/** Gives the samples along each axis their places, from the first one on. */
+function placeSamples(axes: Axes, first: readonly number[], voxelSize: number): void {
+  axes.forEach((places, axis) => {
+    for (let i = 0; i < places.length; i++) {
+      places[i] = (first[axis]! + i + FIRST_SAMPLE) * voxelSize;
+    }
+  });
+}
+
+/** Tells of cells in other blocks. It asks the whole body, since a block's own tape may lack what matters beyond it. */
+class CornersBeyond {
+  readonly #layout: Layout;
+  readonly #evaluator = new Evaluator([2, 2, 2]);
+  readonly #axes: Axes = [new Float64Array(2), new Float64Array(2), new Float64Array(2)];
+
+  constructor(layout: Layout) {
+    this.#layout = layout;
+  }
+
+  /** Which corners of a cell are inside. The cell is counted from the world's origin. */
+  find(cell: readonly number[]): number {
+    const { tape, voxelSize } = this.#layout;
+    placeSamples(this.#axes, cell, voxelSize);
+    const samples = this.#evaluator.evaluate(tape, this.#axes);
+    return samples.reduce(
+      (inside, sample, corner) => (sample - TOUCH < 0 ? inside | (1 << corner) : inside),
+      0,
+    );
+  }
 }
 
 function isOneSided(samples: Samples): boolean {

@@ -6,6 +6,7 @@ import {
   box,
   capsule,
   cos,
+  createRandom,
   cubic,
   cylinder,
   diamond,
@@ -51,16 +52,32 @@ function meshOf(body: Body, voxelSize: number, adaptivity = 0) {
 
 type Mesh = ReturnType<typeof meshOf>;
 
-/** How many edges don't belong to exactly two triangles, one on either side. */
-function faultyEdgesOf({ triangles }: Mesh): number {
-  const uses = new Map<string, number>();
-  for (let at = 0; at < triangles.length; at++) {
-    const from = triangles[at]!;
-    const to = triangles[at % 3 === 2 ? at - 2 : at + 1]!;
-    const edge = from < to ? `${from} ${to}` : `${to} ${from}`;
-    uses.set(edge, (uses.get(edge) ?? 0) + (from < to ? 1 : 1000));
+/**
+ * How many edges don't belong to exactly two triangles, one on either side, and how many triangles have no area. Vertices
+ * are told apart by their place: an STL file has nothing else.
+ */
+function faultyEdgesOf({ vertices, triangles }: Mesh): number {
+  const places = new Map<string, number>();
+  const vertexAt = (at: number) => {
+    const place = vertices.subarray(3 * triangles[at]!, 3 * triangles[at]! + 3).join();
+    if (!places.has(place)) places.set(place, places.size);
+    return places.get(place)!;
+  };
+  const uses = new Map<number, number>();
+  let lines = 0;
+  for (let at = 0; at < triangles.length; at += 3) {
+    const [a, b, c] = [vertexAt(at), vertexAt(at + 1), vertexAt(at + 2)];
+    if (a === b || b === c || c === a) lines++;
+    for (const [from, to] of [
+      [a, b],
+      [b, c],
+      [c, a],
+    ] as const) {
+      const edge = Math.min(from, to) * 2 ** 26 + Math.max(from, to);
+      uses.set(edge, (uses.get(edge) ?? 0) + (from < to ? 1 : 1000));
+    }
   }
-  return [...uses.values()].filter((count) => count !== 1001).length;
+  return lines + [...uses.values()].filter((count) => count !== 1001).length;
 }
 
 /** How many edges pass through a triangle that they have no vertex in common with. */
@@ -224,6 +241,42 @@ test.each<[string, Body, number]>([
   expect(volumeOf(cell) / volume).toBeLessThan(1.15);
 });
 
+test.each([0, 0.3])('random bodies are closed for other programs (adaptivity %d)', (adaptivity) => {
+  const faulty: string[] = [];
+  for (let seed = 1; seed <= 36; seed++) {
+    const { name, body } = createRandomBody(seed);
+    if (faultyEdgesOf(meshOf(body, 0.5, adaptivity)) > 0) faulty.push(`${name} ${seed}`);
+  }
+  expect(faulty).toEqual([]);
+});
+
+/** Every other one has round sizes: then samples lie on its faces. */
+function createRandomBody(seed: number): { name: string; body: Body } {
+  const random = createRandom(seed);
+  const size = (least: number, most: number) => {
+    const exact = least + (most - least) * random();
+    return seed % 2 === 0 ? Math.round(exact * 4) / 4 : exact;
+  };
+  const place = (): Point => [size(-6, 4), size(-6, 4), size(-6, 4)];
+  const shapes = Array.from({ length: 3 }, () => {
+    const [x, y, z] = place();
+    const block = box([x, y, z], [x + size(2, 9), y + size(2, 9), z + size(2, 9)]);
+    const bar = cylinder([x, y, z], [x, y, z + size(2, 9)], size(1, 4));
+    return union(block, bar, sphere(place(), size(1, 4)));
+  }) as [Body, Body, Body];
+  const [first, ...others] = shapes;
+  const inside = offset(first, -size(0.5, 1.5));
+  const bodies = {
+    part: subtract(first, ...others),
+    blend: smoothUnion(size(0.5, 3), ...shapes),
+    walls: intersect(union(...shapes), gyroid({ period: size(4, 9), wall: size(0.5, 2) })),
+    rods: intersect(union(...shapes), octet({ period: size(5, 9), rod: size(0.75, 2) })),
+    shell: union(subtract(first, inside), intersect(inside, diamond({ period: 5, wall: 0.75 }))),
+    'turned part': rotate(subtract(first, ...others), size(0, 90), { axis: [1, 2, 0] }),
+  };
+  return Object.entries(bodies).map(([name, body]) => ({ name, body }))[(seed >> 1) % 6]!;
+}
+
 test('larger triangles stay closed and near the surface', () => {
   const body = subtract(smoothUnion(2, cube, rod), cylinder([0, 0, -9], [0, 0, 9], 1.5));
   const [plain, adaptive] = [meshOf(body, 0.2), meshOf(body, 0.2, 0.2)];
@@ -256,7 +309,7 @@ test('a body has the same bytes on every run and engine', () => {
   const { vertices, triangles } = meshOf(body, 0.25);
   const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 1.1, offset: [1, 2, 3] });
   expect(createHash('sha256').update(bytes).digest('hex')).toBe(
-    'e8c9e31fd0cb8fb8617ff4c7efaac9ef08616c2eac6bba5f16a9419ee5a2538d',
+    '84ccefd4e6dbcd23456fe20dc7caab8e0ab1bbb870274eb397c9130096d0bd5a',
   );
 });
 
