@@ -53,6 +53,13 @@ test('nothing waits for a commit that was given up, once somebody goes on', asyn
   await expect.poll(() => git('show', 'HEAD:model.scad')).toBe('cube(2);');
 });
 
+test('where Git can’t tell of a commit, what is edited is saved all the same', async () => {
+  const { git, write, revisions } = await openBesideTerminal();
+  vi.spyOn(revisions.port, 'commitAskedAt').mockRejectedValue(new Error('Git stopped.'));
+  write('cube(2);');
+  await expect.poll(() => git('show', 'HEAD:model.scad')).toBe('cube(2);');
+});
+
 test('what Git does without changing a file is seen: another branch, other words, one commit of two', async () => {
   const { git, write, revisions, titles } = await openBesideTerminal();
   const isSeen = (branch: string) =>

@@ -77,7 +77,8 @@ export function createIdleSaves({
     const timer = `${trigger} ${checkoutId}`;
     timers.get(timer)?.();
     const save = async () => {
-      const isEarly = await isWordingCommit(checkoutId);
+      // What keeps Git from answering is told by the save itself.
+      const isEarly = await isWordingCommit(checkoutId).catch(() => false);
       if (timers.get(timer) !== callOff) return; // it was put off, or all is over
       if (isEarly) return saveAfter(checkoutId, lookMilliseconds, trigger);
       if (dirty.has(checkoutId) && trigger === 'idle') dirty.set(checkoutId, performance.now());
