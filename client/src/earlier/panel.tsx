@@ -15,10 +15,15 @@ export function Panel({ workspace, scope }: PanelProps) {
   const { value: shown } = history.shown;
   const path = useSignal<string | undefined>(undefined);
   const toReturn = useChangesTo(shown?.row.revisionId, history);
+  const hasDeleted = shown?.changes?.some(({ kind }) => kind === 'deleted');
+  const toBefore = useChangesTo(hasDeleted ? shown?.row.before : undefined, history);
   if (!shown) return <p class="hint">Choose a point in the history to see it here.</p>;
 
   const { row, changes = [] } = shown;
   const changeOf = (wanted: string | undefined) => changes.find((one) => one.path === wanted);
+  /** Whether the file isn't already as it was then, or right before it was deleted. */
+  const isToBring = ({ path: changed, kind }: FileChange) =>
+    (kind === 'deleted' ? toBefore : toReturn)?.some((one) => one.path === changed);
   const { value: selected } = workspace.chosenModel;
   /** The model that the change is about, if it was there then. */
   const modelIn = ({ path: changed }: FileChange): string | undefined => {
@@ -70,9 +75,7 @@ export function Panel({ workspace, scope }: PanelProps) {
               >
                 {nameOfFile(change.path)} <span class="kind">{kinds[change.kind]}</span>
               </button>
-              {(change.kind === 'deleted' || toReturn?.some((one) => one.path === change.path)) && (
-                <BringBack change={change} row={row} history={history} />
-              )}
+              {isToBring(change) && <BringBack change={change} row={row} history={history} />}
             </li>
           ))}
         </ul>
@@ -90,20 +93,18 @@ interface BringBackProps {
   readonly history: ProjectHistory;
 }
 
-/** Offers a single file as it was then, or right before it was deleted. Where it is so now, there is nothing to bring. */
+/** Offers a single file as it was then, or right before it was deleted. */
 function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
-  const { headRevisionId, restore } = history.status.value ?? {};
   const isDeleted = kind === 'deleted';
   const revisionId = isDeleted ? row.before : row.revisionId;
-  if (revisionId === undefined || revisionId === headRevisionId) return null;
-  if (history.isOnNoBranch.value) return null;
+  if (revisionId === undefined || history.isOnNoBranch.value) return null;
   const words = isDeleted ? 'Bring back' : 'Bring back this file';
   return (
     <button
       type="button"
       class="bring-back"
       aria-label={`${words}: ${path}`}
-      disabled={restore?.busy}
+      disabled={history.status.value?.restore.busy}
       onClick={() => void history.ask({ type: 'restore', revisionId, paths: [path] })}
     >
       {words}

@@ -62,6 +62,7 @@ test('a file that was deleted is found by its name, and comes back alone', async
     .toContain('A\tgear.scad');
   expect(git('show', '--format=', '--name-status')).toBe('A\tgear.scad');
   expect(readFileSync(join(folder, 'gear.scad'), 'utf8')).toBe('cube(7);');
+  await app.until(`document.querySelector('#earlier .bring-back') === null`); // it is there now
 
   const notice = `document.querySelector('#notice')?.textContent`;
   await app.until(`${notice}?.includes('Undo restore')`);
