@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { Box, Cone, Cylinder, type Face, ModelingError, type Part } from '../index.ts';
+import { Box, Cone, Cylinder, Ellipse, type Face, ModelingError, type Part } from '../index.ts';
 
 const { PI } = Math;
 const topOf = (part: Part): Face =>
@@ -16,6 +16,8 @@ const housing = () => {
 const pair = () => Box(10, 10, 10).fuse(Box(10, 10, 10).translate([30, 0, 0]));
 const lug = () => Box(40, 30, 12).fuse(Box(20, 8, 8).translate([0, 11, 4]));
 const notched = () => Box(40, 30, 12).cut(Box(10, 10, 4).translate([0, 10, 4]));
+const oval = () => Ellipse(30, 8).extrude(20);
+const ELLIPSE_LENGTH = oval().faces().top().one().edges()[0]!.length;
 const drilled = () => Box(30, 30, 5).cut(Cylinder(2, 10));
 
 /** A box with rounded edges: a smaller one, grown by the radius. */
@@ -141,6 +143,19 @@ describe('shell', () => {
       'walls inside that are thicker than a pin',
       () => Box(20, 20, 10).fuse(Cylinder(2, 30)).shell(2.5),
       'has a radius of 2, less than the wall of 2.5, which leaves no round inside',
+    ],
+    [
+      'walls inside that fold over themselves where the part bends',
+      () => Ellipse(30, 8).extrude(20).shell(2.2),
+      'the part bends with a radius of 2.13 at (30, 0, ',
+    ],
+    [
+      'walls outside that fold over themselves in an oval hole',
+      () =>
+        Box(80, 40, 10)
+          .cut(Ellipse(30, 8).extrude(20).translate([0, 0, -10]))
+          .shell(2.5, [], { outward: true }),
+      'less than the wall of 2.5, which would fold over itself outside',
     ],
     [
       'a part without any wall',

@@ -24,6 +24,7 @@ import {
   _inwardRays,
   _sharpOffsetReach,
   _shellHint,
+  _tightBend,
   _tightRounds,
 } from './wall-room.ts';
 import { _wallProblem } from './wall-places.ts';
@@ -92,7 +93,7 @@ attachMethods(Part, {
       const cutAfterwards = _openingsToCut(this, openings, thickness, outward);
       const left = openings.filter((item) => !cutAfterwards.some(({ _f }) => _f === item));
       const isSharp = corners === 'sharp';
-      const hint = () => _shellHint(this, left, thickness, rays);
+      const hint = () => _shellHint(this, left, thickness, rays, outward);
       let shelled: Part;
       try {
         const hollow = hollowed(this, { openings: left, thickness, outward, sharp: isSharp }, hint);
@@ -103,6 +104,7 @@ attachMethods(Part, {
         if (!other) throw error;
         shelled = other;
       }
+      refuseFolds(this, shelled, openings, thickness, outward);
       const closed = openings.length === 0;
       const result =
         ownWalls.length === 0
@@ -191,6 +193,22 @@ function withoutInside(
 }
 
 const SMOOTH = 0.1; // degrees
+
+/**
+ * Refuses walls that cross themselves where the part bends. The kernel makes them without a word. A face that bends as
+ * tightly may still have sound walls, so the result decides.
+ */
+function refuseFolds(
+  part: Part,
+  shell: Part,
+  openings: readonly KernelFace[],
+  thickness: number,
+  outward: boolean,
+): void {
+  const bend = _tightBend(part, thickness, openings, outward);
+  if (bend === null || ext.check_brep(shell._brep, 1).length === 0) return;
+  throw new ModelingError(`shell: ${bend}`);
+}
 
 interface Walls {
   readonly openings: ReturnType<Part['_ownFaces']>;

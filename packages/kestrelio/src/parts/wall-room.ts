@@ -127,6 +127,7 @@ export function _shellHint(
   openings: readonly KernelFace[],
   thickness: number,
   rays: readonly DepthRay[],
+  outward: boolean,
 ): string {
   const rims = openings.flatMap((item) => [...new Face(part, item).edges()]);
   if (rims.some((edge) => edge.convexity === 'smooth')) {
@@ -139,11 +140,72 @@ export function _shellHint(
     const walls = wallsAt(tightest) === 1 ? 'a wall' : 'two walls';
     return `the part is ${_formatG(tightest.depth, 4)} thick across the face at ${placeText(tightest.point)}, room for ${walls} of ${wall} and little more; use a thinner wall`;
   }
+  const bend = _tightBend(part, thickness, openings, outward);
+  if (bend !== null) return bend;
   if (part.faces().some(({ geomType }) => geomType === 'bspline')) {
     return 'the kernel cannot hollow these curved faces; make the inside as a body of its own, such as a smaller loft, and cut it out';
   }
   return 'the kernel cannot hollow this shape; make the inside as a body of its own and cut it out, or hollow the part in pieces';
 }
+
+/**
+ * Where a free-form face bends more tightly than a wall is thick, on the side where the wall lies: what to say of it, or
+ * null. Such a wall may fold over itself, or end before it does.
+ */
+export function _tightBend(
+  part: Part,
+  thickness: number,
+  openings: readonly KernelFace[],
+  outward: boolean,
+): string | null {
+  const bends = part
+    .faces()
+    .filter(({ _f, geomType }) => !openings.includes(_f) && !ROUND_OR_FLAT.has(geomType))
+    .map((face) => sharpestBendOf(face, outward));
+  const sharpest = bends.reduce((one, other) => (other.bend > one.bend ? other : one), NO_BEND);
+  if (!(sharpest.bend * thickness > 1)) return null;
+  const [radius, wall] = [1 / sharpest.bend, thickness].map((size) => _formatG(size, 3));
+  const side = outward ? 'outside' : 'inside';
+  return `the part bends with a radius of ${radius} at ${placeText(sharpest.point)}, less than the wall of ${wall}, which would fold over itself ${side}; use a thinner wall, or bend it less there`;
+}
+
+/** Kinds of faces that `_tightRounds` knows, or that don't bend. */
+const ROUND_OR_FLAT = new Set(['plane', 'cylinder', 'cone', 'sphere', 'torus']);
+
+interface Bend {
+  /** The curvature towards the wall. */
+  readonly bend: number;
+  readonly point: Vector;
+}
+
+const NO_BEND: Bend = { bend: 0, point: _vec([0, 0, 0]) };
+const STEPS = 24; // along each parameter: free-form faces seldom bend more often
+const HALVINGS = 12;
+
+function sharpestBendOf(face: Face, outward: boolean): Bend {
+  const [u0, u1, v0, v1] = face._domain();
+  const bendAt = (u: number, v: number): Bend =>
+    _orElse(NO_BEND, () => {
+      if (k.face_classify_uv(face._f, u, v) === 'outside') return NO_BEND;
+      const { k1, k2, point } = ext.face_curvature(face._f, u, v);
+      return { bend: outward ? -k2 : k1, point: _vec(point) };
+    });
+  const evenly = Array.from({ length: STEPS + 1 }, (_, i) => i / STEPS);
+  let best = { ...NO_BEND, u: 0, v: 0 };
+  const tryAt = (u: number, v: number) => {
+    if (Math.min(u, v) < 0 || Math.max(u, v) > 1) return;
+    const found = bendAt(u0 + u * (u1 - u0), v0 + v * (v1 - v0));
+    if (found.bend > best.bend) best = { ...found, u, v };
+  };
+  for (const u of evenly) for (const v of evenly) tryAt(u, v);
+  for (let step = 0.5 / STEPS, i = 0; i < HALVINGS; step /= 2, i += 1) {
+    const { u, v } = best;
+    for (const [du, dv] of AROUND) tryAt(u + du * step, v + dv * step);
+  }
+  return best;
+}
+
+const AROUND = [-1, 0, 1].flatMap((u) => [-1, 0, 1].map((v) => [u, v] as const));
 
 interface Round {
   readonly face: Face;

@@ -15,7 +15,7 @@ import type { Kernel } from '../objects.ts';
 import { rememberUse } from '../surfaces/nurbs-form.ts';
 import type { Range, Surface } from '../surfaces/data.ts';
 import { surfaceRecordOf } from '../surfaces/record.ts';
-import { splineOver } from '../surfaces/rows.ts';
+import { smoothAtSeams, splineOver } from '../surfaces/rows.ts';
 import { boxOfBody, boxOfFace, toBoxNumbers, uvBoxOf } from './boxes.ts';
 import type { BodyData, FaceData, LoopData } from './data.ts';
 import type { BrepDump, DumpLoop } from './dump.ts';
@@ -241,7 +241,8 @@ function dump(data: BodyData, geometry: boolean): BrepDump {
 
 /**
  * The surface of a face. That under an offset one reaches no further than the face: hollowing makes it longer, and out
- * there the sides of a round one don't quite meet, so other programs take the whole for open.
+ * there the sides of a round one don't quite meet, or meet at a slight angle, so that those of the offset one don't.
+ * Other programs take it for open then.
  */
 function withinReach(face: FaceData): Surface {
   const { surface } = face;
@@ -252,7 +253,8 @@ function withinReach(face: FaceData): Surface {
     Math.max(from, low),
     Math.min(to, high),
   ];
-  return { ...surface, basis: splineOver(basis, within(u, basis.u), within(v, basis.v)) };
+  const reached = splineOver(basis, within(u, basis.u), within(v, basis.v));
+  return { ...surface, basis: smoothAtSeams(reached) };
 }
 
 /** Seen from the other side, a loop runs the other way. */

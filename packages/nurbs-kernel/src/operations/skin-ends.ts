@@ -4,6 +4,7 @@ import type { BsplineCurve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { grevillePlaces, interpolate } from '../curves/interpolate.ts';
 import { polesOver, fromWeighted, toWeighted, type Weighted } from '../curves/refine.ts';
+import { jumpAtSeam, turnByWeight, withoutJump } from '../curves/seams.ts';
 import { closestOnSurface } from '../surfaces/closest.ts';
 import { normalOfSurface } from '../surfaces/evaluate.ts';
 import {
@@ -175,32 +176,15 @@ function speedsAlong(
  * crease there. The second and the last but one give way.
  */
 function closedLike(section: BsplineCurve, speeds: readonly Weighted[]): readonly Weighted[] {
-  const { degree, knots, poles, weights } = section;
-  const [first, last] = [degree / knots[degree + 1]!, degree / (1 - knots.at(-degree - 2)!)];
-  const slopesOf = (row: readonly Weighted[]) => [
-    row[1]!.map((value, axis) => first * (value - row[0]![axis]!)),
-    row.at(-1)!.map((value, axis) => last * (value - row.at(-2)![axis]!)),
-  ];
-  // The slope at the end is that at the start, but for a change that the weights make: it follows the place itself.
-  const outline = toWeighted(poles, weights);
-  const [leaving, arriving] = slopesOf(outline);
-  const byWeight = arriving![3]! - leaving![3]!;
-  const isSmooth = arriving!.every(
-    (value, axis) =>
-      Math.abs(value - leaving![axis]! - byWeight * outline[0]![axis]!) <=
-      1e-6 * Math.hypot(...leaving!),
-  );
-  if (!isSmooth) return speeds;
-  const [start, end] = slopesOf(speeds);
-  const jump = end!.map((value, axis) => value - start![axis]! - byWeight * speeds[0]![axis]!);
-  const share = 1 / (first * first + last * last);
-  const moved = (pole: Weighted, by: number) =>
-    pole.map((value, axis) => value + by * jump[axis]!) as unknown as Weighted;
-  return speeds.map((pole, i) => {
-    if (i === 1) return moved(pole, first * share);
-    return i === speeds.length - 2 ? moved(pole, last * share) : pole;
-  });
+  const outline = toWeighted(section.poles, section.weights);
+  const byWeight = turnByWeight(section, outline);
+  const jump = Math.hypot(...jumpAtSeam(section, outline, byWeight));
+  const isSmooth = jump <= 1e-6 * sizeOf(section.poles);
+  return isSmooth ? withoutJump(section, speeds, byWeight) : speeds;
 }
+
+const sizeOf = (poles: readonly Vector[]) =>
+  Math.max(...poles.map((pole) => distance(pole, poles[0]!)));
 
 /** Other values over the knots of a curve. */
 const splineOver = (curve: BsplineCurve, poles: readonly Vector[]): BsplineCurve => ({

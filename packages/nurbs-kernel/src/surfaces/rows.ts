@@ -2,8 +2,9 @@ import type { BsplineCurve } from '../curves/data.ts';
 import { reversed } from '../curves/ends.ts';
 import { elevate } from '../curves/join.ts';
 import { clampToRange, fromWeighted, polesOver, toWeighted } from '../curves/refine.ts';
+import { closedSmoothly } from '../curves/seams.ts';
 import { noResult } from '../runtime/failures.ts';
-import type { Vector } from '../vectors.ts';
+import { distance, type Vector } from '../vectors.ts';
 import type { BsplineSurface, Range, Surface } from './data.ts';
 import { pointOnSurface } from './evaluate.ts';
 import { fitSurface } from './fit.ts';
@@ -97,6 +98,26 @@ export function refinedAlong(
     const poles = polesOver(row.degree, row.knots, toWeighted(row.poles, row.weights), knots);
     return { ...row, knots, ...fromWeighted(poles) };
   });
+}
+
+/** Wider bends at a seam are meant. */
+const SEAM_ERROR = 1e-3;
+
+/** The same surface, which passes the seams that it closes with as smoothly as they are meant. */
+export function smoothAtSeams(surface: BsplineSurface): BsplineSurface {
+  const smoothAlong = (given: BsplineSurface, axis: Axis): BsplineSurface => {
+    const rows = rowsAlong(given, axis);
+    const isClosed = rows.every(
+      ({ poles, periodic }) => !periodic && distance(poles[0]!, poles.at(-1)!) <= 1e-7,
+    );
+    if (!isClosed) return given;
+    return withRows(
+      given,
+      axis,
+      rows.map((row) => closedSmoothly(row, SEAM_ERROR)),
+    );
+  };
+  return smoothAlong(smoothAlong(surface, 'u'), 'v');
 }
 
 /** How far a fitted spline may lie off the surface that it stands for: half of what edges lie off their faces. */
