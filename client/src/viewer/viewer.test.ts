@@ -124,6 +124,46 @@ test('an export doesn’t take the place of a file that its model builds on', as
   expect(readFileSync(join(folder, 'lid.stl'), 'utf8')).toBe(original);
 });
 
+test('an exported picture shows the side that is turned to the person, without hidden parts', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(
+    join(folder, 'pair.jscad.js'),
+    `const { primitives, colors, transforms } = require('@jscad/modeling');
+    const part = (name, y, color) =>
+      Object.assign(
+        colors.colorize(color, transforms.translateY(y, primitives.cuboid({ size: [20, 5, 20] }))),
+        { name },
+      );
+    exports.main = () => [part('Front', -5, [1, 0, 0]), part('Back', 5, [0, 0, 1])];`,
+  );
+  await app.click('#files [title="pair.jscad.js"]');
+  await app.until(`${partsShown}?.endsWith('Front, Back')`);
+  const picture = join(folder, 'pair.png');
+  /** The picture's middle, as its strongest colour. */
+  const takePicture = async () => {
+    rmSync(picture, { force: true });
+    await app.press('.viewer .formats', 'PNG');
+    await expect.poll(() => existsSync(picture)).toBe(true);
+    return app.inPage(`{
+      const bytes = Uint8Array.from(atob('${readFileSync(picture, 'base64')}'), (one) => one.charCodeAt(0));
+      createImageBitmap(new Blob([bytes])).then((image) => {
+        const context = new OffscreenCanvas(image.width, image.height).getContext('2d');
+        context.drawImage(image, 0, 0);
+        const [red, , blue] = context.getImageData(image.width / 2, image.height / 2, 1, 1).data;
+        return red > blue ? 'red' : 'blue';
+      });
+    }`);
+  };
+  await app.press('.viewer .menu', 'Front');
+  expect(await takePicture()).toBe('red');
+  await app.press('.viewer .menu', 'Back');
+  expect(await takePicture()).toBe('blue');
+  await app.press('.toolbar', 'Parts');
+  await app.click('.viewer [aria-label="Show Back"]');
+  expect(await takePicture()).toBe('red');
+  await app.press('.toolbar', 'Parts');
+});
+
 test('a view keeps what is hidden, cut and measured, and shows it again', async () => {
   const { app, folder } = await openProject();
   const save = (width: number) =>
