@@ -57,4 +57,8 @@ test('a page of the web is drawn in a tab, and does what the person does there',
     list !== null;
   }`);
   await app.until(`decodeURI(${address}.value) === '${site}#M4-20 Stück'`);
+
+  await app.inPage(`document.querySelector('#browser textarea').dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'ц', keyCode: 87, ctrlKey: true, bubbles: true }))`); // a Russian Ctrl+W
+  await app.until(`!document.querySelector('#browser canvas')`);
 });

@@ -1,7 +1,7 @@
 import { useSignal } from '@preact/signals';
 import type { OpenList } from '@zorlen/page-channels';
 import { useEffect, useRef } from 'preact/hooks';
-import { hasCommandKey } from '../command-key.ts';
+import { hasCommandKey, keyOf } from '../command-key.ts';
 import { showContextMenu } from '../menu/context-menu.tsx';
 import { Scope } from '../scope.ts';
 import { isComposing, keyInput, mouseInput, wheelInput } from './page-input.ts';
@@ -64,9 +64,8 @@ export function Page({ state, tabId }: { readonly state: BrowserState; readonly 
         autocomplete="off"
         spellcheck={false}
         onKeyDown={(event) => {
-          const { key } = event;
-          if (isComposing(event) || key === 'F6') return; // F6 leads to the next group of tabs
-          const letter = hasCommandKey(event) ? key.toLowerCase() : '';
+          if (isComposing(event) || event.key === 'F6') return; // F6 leads to the next group of tabs
+          const letter = hasCommandKey(event) ? keyOf(event) : '';
           if (letter === 'v') return; // comes as a paste
           event.preventDefault();
           if (letter === 'c' || letter === 'x') copy(letter === 'x');

@@ -1,7 +1,7 @@
 import { useSignal } from '@preact/signals';
 import type { TabState } from '@zorlen/page-channels';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
-import { hasCommandKey } from '../command-key.ts';
+import { hasCommandKey, keyOf } from '../command-key.ts';
 import type { PanelProps } from '../panels.ts';
 import { BrowserMenu } from './browser-menu.tsx';
 import { Downloads } from './downloads.tsx';
@@ -87,6 +87,8 @@ const shortcuts: Readonly<
     address.select();
   },
   'Ctrl+t': (state) => void state.run({ kind: 'new-tab' }),
+  'Ctrl+w': closeTab,
+  'Ctrl+F4': closeTab,
   'Ctrl+f': (state) => (state.wanted.value ??= ''),
   'Ctrl+p': (state) => void state.act('print'),
   'Ctrl+r': (state) => void state.act('reload'),
@@ -99,9 +101,16 @@ const shortcuts: Readonly<
   'Ctrl+0': (state) => void state.zoom(0),
 };
 
+/** Otherwise these keys would close the text that is in front elsewhere. */
+function closeTab(state: BrowserState): void {
+  const tabId = state.tab.value?.id;
+  if (tabId !== undefined) void state.run({ kind: 'close-tab', tabId });
+}
+
 /** On a Mac, the command key takes the place of Ctrl. */
 function nameOf(event: KeyboardEvent): string {
-  const { key, altKey, shiftKey } = event;
+  const { altKey, shiftKey } = event;
+  const key = keyOf(event);
   const held = [hasCommandKey(event) && 'Ctrl+', altKey && 'Alt+'];
   return [...held, shiftKey && key !== '+' && 'Shift+', key].filter(Boolean).join('');
 }

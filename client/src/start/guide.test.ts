@@ -22,9 +22,10 @@ test('the menu opens a guide that can be searched, and whose links lead to pages
   await app.until(isInSight('Environment variables'));
   await app.click('#guide a[title^="guide.md#sign-in"]');
   await app.until(isInSight('Sign in'));
-  const reachesBrowser = (key: string) =>
+  const reachesBrowser = (key: string, keyCode = 0) =>
     app.inPage(`document.activeElement.dispatchEvent(
-      new KeyboardEvent('keydown', { key: '${key}', ctrlKey: true, bubbles: true, cancelable: true }))`);
+      new KeyboardEvent('keydown', { key: '${key}', keyCode: ${keyCode}, ctrlKey: true, bubbles: true, cancelable: true }))`);
   expect(await reachesBrowser('f')).toBe(true);
+  expect(await reachesBrowser('а', 70)).toBe(true); // the same key of a Russian keyboard
   expect(await reachesBrowser('s')).toBe(false);
 });

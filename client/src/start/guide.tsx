@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { isWebAddress, Markdown } from '../chat/markdown.tsx';
-import { hasCommandKey } from '../command-key.ts';
+import { hasCommandKey, keyOf } from '../command-key.ts';
 import { ask } from '../dialog/ask.tsx';
 import { anchorOf } from './guides.ts';
 
@@ -45,5 +45,5 @@ function Guide({ name }: { readonly name: string }) {
 
 /** Elsewhere the window has no use for the browser's search and keeps its key. */
 function letBrowserSearch(event: KeyboardEvent): void {
-  if (hasCommandKey(event) && event.key.toLowerCase() === 'f') event.stopPropagation();
+  if (hasCommandKey(event) && keyOf(event) === 'f') event.stopPropagation();
 }

@@ -1,6 +1,6 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
-import { hasCommandKey } from '../command-key.ts';
+import { hasCommandKey, keyOf } from '../command-key.ts';
 import type { Scope } from '../scope.ts';
 import type { TerminalScreen, TerminalSize } from './state.ts';
 
@@ -73,10 +73,10 @@ export function openScreen(
 /** With something selected, Ctrl+C copies it, as everywhere else in the window; otherwise it is the shell's. */
 function copiesOrPastes(event: KeyboardEvent, terminal: Terminal) {
   if (!hasCommandKey(event)) return false;
-  const { type, key } = event;
-  if (key.toLowerCase() === 'v') return true; // the browser pastes
-  if (key.toLowerCase() !== 'c' || !terminal.hasSelection()) return false;
-  if (type === 'keydown') {
+  const key = keyOf(event);
+  if (key === 'v') return true; // the browser pastes
+  if (key !== 'c' || !terminal.hasSelection()) return false;
+  if (event.type === 'keydown') {
     void navigator.clipboard.writeText(terminal.getSelection());
     terminal.clearSelection();
   }

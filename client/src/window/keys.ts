@@ -1,4 +1,4 @@
-import { hasCommandKey } from '../command-key.ts';
+import { hasCommandKey, keyOf } from '../command-key.ts';
 import type { Scope } from '../scope.ts';
 
 /** What keys do, by names such as "Ctrl+s" and "Shift+F6". On a Mac, the command key takes the place of Ctrl. */
@@ -47,18 +47,6 @@ export function answerKeys(): void {
   addEventListener('contextmenu', (event) => {
     if (!isInText(event)) event.preventDefault(); // there, the browser's menu can copy and paste
   });
-}
-
-/**
- * A Russian, Greek or Hebrew keyboard sends letters of its own, but the browser goes by the Latin ones on the same keys.
- * With Alt, keyboards write further letters: on Windows, AltGr is Ctrl and Alt.
- */
-function keyOf(event: KeyboardEvent): string {
-  const { altKey, key, keyCode } = event;
-  if (key.length !== 1) return key;
-  const isLatinLetter = keyCode >= 65 && keyCode <= 90;
-  const isCommand = hasCommandKey(event) && !altKey;
-  return (isCommand && isLatinLetter ? String.fromCharCode(keyCode) : key).toLowerCase();
 }
 
 /** Whether the window is behind a dialog, which has to end first. */
