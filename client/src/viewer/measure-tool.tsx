@@ -119,7 +119,13 @@ export function MeasureTool({ state, solids }: ToolProps) {
         </button>
       )}
       {options.pinned.value.length > 0 && (
-        <button type="button" onClick={() => (options.pinned.value = [])}>
+        <button
+          type="button"
+          onClick={({ detail }) => {
+            // It comes up where "Pin it" was, and would take the second click on that.
+            if (detail < 2) options.pinned.value = [];
+          }}
+        >
           Take off all pins
         </button>
       )}

@@ -41,7 +41,10 @@ export function PartsTool({ state, solids: { parts } }: ToolProps) {
               type="button"
               class="row"
               aria-pressed={part.id === selected.value}
-              onClick={() => (selected.value = part.id === selected.value ? undefined : part.id)}
+              onClick={({ detail }) => {
+                if (detail > 1) return; // a double click chooses it, too
+                selected.value = part.id === selected.value ? undefined : part.id;
+              }}
             >
               {part.name}
             </button>
