@@ -190,6 +190,7 @@ export function createLargeFiles(options: LargeFilesOptions) {
         paths,
         texts: await attributesAmong(files, paths),
       }));
+      await unsentFiles.lookUnread(place, unread);
       return undefined;
     }
     return withFence(place.id, async (fence) => {

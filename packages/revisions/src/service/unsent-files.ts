@@ -1,16 +1,17 @@
 import type { LargeFilesFacet } from '../channel/status.ts';
-import type { RevisionPort } from '../contract/port.ts';
+import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
+import { largeObjectThresholdBytes, mayBePointerSize } from '../large-objects/policy.ts';
 
 export interface UnsentFilesOptions {
-  readonly port: Pick<RevisionPort, 'largeFileKeepers' | 'listRemotes'>;
+  readonly port: Pick<RevisionPort, 'largeFileKeepers' | 'listRemotes' | 'listTree'>;
   /** Called when `facetOf` may tell something else. */
   readonly changed: () => void;
 }
 
-interface Look {
-  readonly tree: ImmutableRevisionTree;
-  readonly facet: LargeFilesFacet | undefined;
+interface SizedFile {
+  readonly path: string;
+  readonly size: number;
 }
 
 /**
@@ -18,27 +19,52 @@ interface Look {
  * the pointers.
  */
 export function createUnsentFiles({ port, changed }: UnsentFilesOptions) {
-  const looks = new Map<string, Look>();
+  const looks = new Map<string, ImmutableRevisionTree>();
+  const facets = new Map<string, LargeFilesFacet>();
 
-  const unsentIn = async (tree: ImmutableRevisionTree): Promise<LargeFilesFacet | undefined> => {
-    const files = Array.from(tree.entries()).filter(({ largeObject }) => largeObject);
-    if (files.length === 0 || (await port.largeFileKeepers()).hasGitLfs) return undefined;
+  const facetFor = async (files: readonly SizedFile[]): Promise<LargeFilesFacet | undefined> => {
+    const [first] = files;
+    if (!first || (await port.largeFileKeepers()).hasGitLfs) return undefined;
     const isShared = (await port.listRemotes()).some(({ isConnected }) => !isConnected);
     if (!isShared) return undefined; // of a backup, its own words tell
-    const totalBytes = files.reduce((sum, { largeObject }) => sum + largeObject!.size, 0);
-    const { path } = files[0]!;
+    const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
+    const { path } = first;
     return { state: 'unsent', files: files.length, path, totalBytes, arrivedBytes: 0 };
+  };
+  const tell = async (checkoutId: string, files: readonly SizedFile[]) => {
+    const facet = await facetFor(files);
+    const hadOne = facets.delete(checkoutId);
+    if (facet) facets.set(checkoutId, facet);
+    if (facet || hadOne) changed();
   };
 
   return {
     async look(checkoutId: string, tree: ImmutableRevisionTree): Promise<void> {
-      const before = looks.get(checkoutId);
-      if (before?.tree === tree) return;
-      const facet = await unsentIn(tree);
-      looks.set(checkoutId, { tree, facet });
-      if (facet || before?.facet) changed();
+      if (looks.get(checkoutId) === tree) return;
+      looks.set(checkoutId, tree);
+      const files = Array.from(tree.entries()).flatMap(({ path, largeObject }) =>
+        largeObject ? { path, size: largeObject.size } : [],
+      );
+      await tell(checkoutId, files);
     },
 
-    facetOf: (checkoutId: string): LargeFilesFacet | undefined => looks.get(checkoutId)?.facet,
+    /** After a restart, files that are as the head has them aren't read. Their sizes tell which of them it has as pointers. */
+    async lookUnread(
+      { id, baseRevisionId: head }: CheckoutPlace,
+      sizes: ReadonlyMap<string, Pick<SizedFile, 'size'>>,
+    ): Promise<void> {
+      const files = Array.from(sizes, ([path, { size }]) => ({ path, size }));
+      const large = files.filter(({ size }) => size > largeObjectThresholdBytes);
+      if (large.length === 0 || head === undefined) return;
+      const recorded = await port.listTree(head, { paths: large.map(({ path }) => path) });
+      const pointers = recorded.filter(({ size }) => mayBePointerSize(size));
+      const paths = new Set(pointers.map(({ path }) => path));
+      await tell(
+        id,
+        large.filter(({ path }) => paths.has(path)),
+      );
+    },
+
+    facetOf: (checkoutId: string): LargeFilesFacet | undefined => facets.get(checkoutId),
   };
 }

@@ -63,6 +63,7 @@ test('without Git LFS, colleagues and the backup get the bytes of a scan', async
 test('what only Git LFS could send keeps nothing else back, and the window tells of it', async () => {
   const { computer, backup } = await openShared();
   const { folder, revisions } = computer;
+  const unsent = { state: 'unsent', files: 1, path: 'huge.stl', totalBytes: 101_000_000 };
   writeFileSync(join(folder, 'huge.stl'), Buffer.alloc(101_000_000, 'solid '));
   writeFileSync(join(folder, 'plate.scad'), 'cube(2);');
   await computer.isBackedUp();
@@ -71,9 +72,10 @@ test('what only Git LFS could send keeps nothing else back, and the window tells
     const { state, reason, error } = revisions.status.sync;
     expect({ state, reason }).toEqual({ state: 'queued', reason: 'largeFiles' });
     expect(error).toMatch(/^The new huge\.stl is only on project\. Install Git LFS there/);
-    const unsent = { state: 'unsent', files: 1, path: 'huge.stl' };
     expect(revisions.status.largeFiles).toMatchObject(unsent);
   });
+  await computer.restart();
+  await eventually(() => expect(computer.revisions.status.largeFiles).toMatchObject(unsent));
 });
 
 test('a file that outgrows what hosts take leaves the history, and comes back from a branch and an undo', async () => {
