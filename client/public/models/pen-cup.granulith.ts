@@ -1,7 +1,8 @@
 import {
+  box,
   cylinder,
   gyroid,
-  intersect,
+  smoothUnion,
   subtract,
   union,
 } from 'granulith';
@@ -23,33 +24,37 @@ export default function main({
   cellSize,
 }: typeof defaultParams) {
   const radius = diameter / 2;
-  const outside = cylinder(
-    [0, 0, 0],
-    [0, 0, height],
-    radius,
-  );
-  const inside = cylinder(
-    [0, 0, wallThickness],
-    [0, 0, height + 1],
-    radius - wallThickness,
-  );
-  const cup = subtract(outside, inside);
-
-  const lattice = intersect(
-    cup,
-    gyroid({ period: cellSize, wall: 2 }),
-  );
+  const tube = (from: number, to: number) =>
+    subtract(
+      cylinder([0, 0, from], [0, 0, to], radius),
+      cylinder(
+        [0, 0, from - 1],
+        [0, 0, to + 1],
+        radius - wallThickness,
+      ),
+    );
   const floor = cylinder(
     [0, 0, 0],
     [0, 0, wallThickness],
     radius,
   );
-  const rim = intersect(
-    cup,
-    cylinder(
-      [0, 0, height - 4],
-      [0, 0, height + 1],
-      radius + 1,
+  const rim = tube(height - 4, height);
+
+  // The lattice reaches 1 mm into floor and rim.
+  const wall = tube(wallThickness - 1, height - 3);
+  const space = box(
+    [-radius - 5, -radius - 5, -5],
+    [radius + 5, radius + 5, height + 5],
+  );
+  const walls = gyroid({ period: cellSize, wall: 2.5 });
+  // Cutting both away as one blend rounds the edges.
+  // They would have teeth where they run out thinly.
+  const lattice = subtract(
+    wall,
+    smoothUnion(
+      1.5,
+      subtract(space, wall),
+      subtract(space, walls),
     ),
   );
   return {
