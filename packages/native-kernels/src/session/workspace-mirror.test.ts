@@ -59,6 +59,11 @@ test('a worker sees the files of the project as they are', async () => {
   await expect(mirror.sync(failing, 6)).rejects.toThrow('gone');
   await mirror.sync(files, 6);
   expect(readFileSync(join(workspacePath, 'parts.py'), 'utf8')).toBe('parts');
+
+  for (const path of ['one.py', 'two.py']) await project.writeFile(path, path);
+  // They are read together, and one by one where that fails.
+  await mirror.sync({ ...files, readMany: vi.fn().mockRejectedValue(new Error('locked')) }, 7);
+  expect(readFileSync(join(workspacePath, 'two.py'), 'utf8')).toBe('two.py');
   await mirror.dispose();
   expect(existsSync(workspacePath)).toBe(false);
 });

@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { codeOf, mapInLanes, randomUuid } from '@zorlen/core';
 import type { WorkerFileSystem } from '@zorlen/runtime';
 
-type ProjectFiles = Pick<WorkerFileSystem, 'statTree' | 'readFile'>;
+type ProjectFiles = Pick<WorkerFileSystem, 'statTree' | 'readFile' | 'readMany'>;
 
 export interface WorkspaceMirror {
   readonly workspacePath: string;
@@ -23,6 +23,9 @@ export interface WorkspaceMirror {
 /** Larger files are copied only if a script names them or a model asks for them: others may be films. */
 const maxUnnamedBytes = 1024 * 1024;
 const lanes = 32;
+/** Smaller files are read together, since asking for each takes seconds for thousands. Others come without a copy. */
+const maxTogetherBytes = 16 * 1024;
+const filesTogether = 100;
 /** Two saves may have the same time if they come closer than this, in milliseconds. */
 const timeGrain = 100;
 
@@ -98,15 +101,20 @@ export function createWorkspaceMirror({
   };
 
   const copyChanged = async (files: ProjectFiles, found: readonly FoundFile[], now: number) => {
-    await mapInLanes(found, lanes, async ({ path, size, mtimeMs }) => {
+    const changed = found.filter(({ path, size, mtimeMs }) => {
       const before = known.get(path);
-      if (before && !before.isFresh && before.size === size && before.mtimeMs === mtimeMs) return;
-      const bytes = await ifThere(files.readFile(path));
+      return !before || before.isFresh || before.size !== size || before.mtimeMs !== mtimeMs;
+    });
+    const copy = async ({ path, size, mtimeMs }: FoundFile, bytes?: Uint8Array | null) => {
       if (!bytes) return;
       await put(path, (coming) => writeFile(coming, bytes));
       if (isScript(path)) scripts.set(path, new TextDecoder().decode(bytes));
       known.set(path, { size, mtimeMs, isFresh: now - mtimeMs < timeGrain });
       leftOut.delete(path); // a file may have shrunk, or be named now
+    };
+    await mapInLanes(batchesOf(changed), lanes, async (batch) => {
+      const contents = await readBatch(files, batch);
+      await Promise.all(batch.map((file, index) => copy(file, contents[index])));
     });
   };
 
@@ -185,6 +193,27 @@ interface FoundFile {
   readonly path: string;
   readonly size: number;
   readonly mtimeMs: number;
+}
+
+function batchesOf(files: readonly FoundFile[]): FoundFile[][] {
+  const { together = [], alone = [] } = Object.groupBy(files, ({ size }) =>
+    size <= maxTogetherBytes ? 'together' : 'alone',
+  );
+  const count = Math.ceil(together.length / filesTogether);
+  const batches = Array.from({ length: count }, (_, index) =>
+    together.slice(index * filesTogether, (index + 1) * filesTogether),
+  );
+  return [...batches, ...alone.map((file) => [file])];
+}
+
+/** One file that can't be read fails the others with it. By itself, it tells what is wrong. */
+function readBatch(
+  files: ProjectFiles,
+  batch: readonly FoundFile[],
+): Promise<(Uint8Array | null | undefined)[]> {
+  const paths = batch.map(({ path }) => path);
+  const readAlone = () => Promise.all(paths.map((path) => ifThere(files.readFile(path))));
+  return paths.length > 1 ? files.readMany(paths).catch(readAlone) : readAlone();
 }
 
 /** Answers undefined for what was deleted meanwhile, and for links that lead nowhere. */

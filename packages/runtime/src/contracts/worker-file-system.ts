@@ -26,6 +26,8 @@ export interface WorkerFileSystem extends Pick<FileSystemProvider, 'capabilities
   readonly id: string;
   /** All that lies below a folder, with paths relative to it. Asking for each file takes seconds for thousands. */
   statTree(folder: string, options?: TreeScope): Promise<FileIndexRow[]>;
+  /** The files in the order of the paths; null where there is none. Fails if one can't be read. */
+  readMany(paths: readonly string[]): Promise<(Uint8Array | null)[]>;
   /** Gives a file's own bytes to those who only read them: a copy of a large file takes long. */
   lendFile?(path: string): Promise<Uint8Array>;
   /** Ends the watch by the answer. Both watches are present only where files can be watched. */

@@ -13,6 +13,7 @@ export function adaptInlineFileSystem(source: InlineFileSystem): WorkerFileSyste
     id: source.id,
     capabilities: source.capabilities,
     readFile: source.readFile.bind(source),
+    readMany: source.readMany.bind(source),
     writeFile: source.writeFile.bind(source),
     mkdir: source.mkdir.bind(source),
     readdir: source.readdir.bind(source),

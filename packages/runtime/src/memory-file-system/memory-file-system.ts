@@ -54,6 +54,11 @@ export class MemoryFileSystem implements InlineFileSystem {
     return typeof content === 'string' ? bytesOf(content) : new Uint8Array(content);
   }
 
+  async readMany(paths: readonly string[]): Promise<(Uint8Array | null)[]> {
+    const isFile = (path: string) => this.#files.has(assertRootedPath(path));
+    return Promise.all(paths.map((path) => (isFile(path) ? this.readFile(path) : null)));
+  }
+
   async lendFile(path: string): Promise<Uint8Array> {
     return bytesOf(this.#contentOf(path));
   }

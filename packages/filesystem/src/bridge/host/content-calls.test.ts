@@ -36,6 +36,16 @@ test('what the handlers can do themselves is left to them', async () => {
   expect(await served.hashFiles!(['a'])).toEqual({ a: 'f' });
 });
 
+test('many files are read in one go, but for those that may stand for bytes still to come', async () => {
+  const small = new Uint8Array(3);
+  const found = new Map([
+    ['a', new Uint8Array(130)],
+    ['b', small],
+  ]);
+  const served = withHostContentCalls(reader({ readSmallFiles: async () => found }));
+  expect(await served.readMany!(['b', 'a', 'c'])).toEqual([small, content, null]);
+});
+
 test('no read gives a file whose bytes are still to come', async () => {
   const placeholder = new Uint8Array(130);
   const served = withHostContentCalls({

@@ -31,7 +31,7 @@ export function withHostContentCalls(
   const read: ReadFile = (path) => handlers.readFile!(path);
   const derived: FileSystemBridgeHandlers = {
     hashFiles: (paths) => hostHashFiles(read, paths),
-    readMany: (paths, options) => hostReadMany(readBounded, paths, options),
+    readMany: (paths, options) => hostReadMany(handlers, readBounded, paths, options),
     readRange: (path, range) => hostReadRange(handlers, readBounded, path, range),
     readFileWithDigest: (path) => hostReadFileWithDigest(readBounded, path),
     ...(handlers.apply &&

@@ -25,14 +25,18 @@ export function boundedReadFileOf(
 }
 
 export async function hostReadMany(
+  handlers: Pick<FileSystemBridgeHandlers, 'readSmallFiles'>,
   read: ReadFile,
   paths: readonly string[],
   options: LongCall = {},
 ): Promise<(Uint8Array | null)[]> {
+  // Where this fails, reading them one by one tells what is wrong.
+  const small = await handlers.readSmallFiles?.(paths).catch(() => undefined);
   const files: (Uint8Array | null)[] = [];
   let total = 0;
   await forEachReported(paths, options, async (path, index) => {
-    const bytes = await ifAny(read(path));
+    const found = small?.get(path);
+    const bytes = found && !mayBePlaceholderSize(found.length) ? found : await ifAny(read(path));
     files[index] = bytes ?? null;
     total += bytes?.length ?? 0;
     assertReadAtOnce(total, path);

@@ -38,6 +38,7 @@ function fileSystemOf(bridge: FileSystemBridge): WorkerFileSystem {
     capabilities: hello.capabilities,
     dispose: bridge.dispose,
     readFile: bridge.readFile,
+    readMany: bridge.readMany,
     writeFile: bridge.writeFile,
     readdir: bridge.readdir,
     statTree: bridge.statTree,

@@ -54,6 +54,15 @@ export function createObservedFilesystem(
         throw isNotFoundError(error) ? tellMissing(rooted, error) : error;
       }
     }),
+    async readMany(paths) {
+      const rooted = paths.map(note);
+      const files = await filesystem.readMany(rooted);
+      for (const [index, path] of rooted.entries()) {
+        const bytes = files[index];
+        observe(path, bytes ? sha256Hex(bytes) : 'missing');
+      }
+      return files;
+    },
     async exists(path) {
       const rooted = note(path);
       const exists = await filesystem.exists(rooted);
