@@ -56,7 +56,7 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
               type="button"
               class="fold"
               aria-expanded={isOpen}
-              onClick={() => setOpen(!isOpen)}
+              onClick={({ detail }) => detail < 2 && setOpen(!isOpen)} // a double click opens it, too
             >
               {name}
             </button>
