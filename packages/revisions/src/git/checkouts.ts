@@ -211,6 +211,8 @@ export function createCheckouts(
       const asked = await timeOf(join(admin, 'COMMIT_EDITMSG'));
       const moved = await timeOf(join(admin, headLog));
       if (asked === undefined || asked <= (moved ?? 0)) return undefined;
+      // "git commit --all" stages nothing before it has its words, and holds the index until then.
+      if ((await indexLockedSince(join(admin, 'index'))) !== undefined) return asked;
       // The same file is left by a Git that had "nothing to commit".
       const compare = ['diff-index', '--cached', '--quiet', 'HEAD', '--'];
       const hasStaged = (await store.run([...placeOf(root), ...compare])).exitCode !== 0;

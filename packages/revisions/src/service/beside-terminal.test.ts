@@ -19,28 +19,34 @@ async function openBesideTerminal(quietMilliseconds?: number) {
   return { folder, git, write, revisions, titles: () => git('log', '--format=%s').split('\n') };
 }
 
-test('a commit gets its own words, however long they take, and what is edited meanwhile is saved after it', async () => {
-  const { folder, git, write, revisions, titles } = await openBesideTerminal();
-  const editor = join(folder, '.git/editor');
-  // People save the draft of a longer message, too.
-  const lines = [
-    'sed -i "1s/.*/Wider plate/" "$1"',
-    'until [ -e .git/done ]; do touch "$1"; sleep 0.05; done',
-  ];
-  writeFileSync(editor, ['#!/bin/sh', ...lines].join('\n'));
-  chmodSync(editor, 0o755);
-  const env = { ...personsEnvironment, GIT_EDITOR: editor };
-  const committed = promisify(execFile)('git', ['commit', '--amend'], { cwd: folder, env });
-  await expect.poll(() => revisions.port.commitAskedAt()).toBeGreaterThan(0);
-  const looks = vi.spyOn(revisions.port, 'commitAskedAt');
-  write('cube(2);');
-  await expect.poll(() => looks.mock.calls.length).toBeGreaterThan(2);
-  expect(titles()).toEqual(['By hand']);
-  writeFileSync(join(folder, '.git/done'), '');
-  await committed;
-  await expect.poll(() => git('show', 'HEAD:model.scad')).toBe('cube(2);');
-  expect(titles().slice(1)).toEqual(['Wider plate']);
-});
+test.each([
+  { options: ['--amend'], before: [] },
+  { options: ['--all', '--allow-empty'], before: ['By hand'] },
+])(
+  'a commit ($options) gets its own words, and what is edited meanwhile is saved after it',
+  async ({ options, before }) => {
+    const { folder, git, write, revisions, titles } = await openBesideTerminal();
+    const editor = join(folder, '.git/editor');
+    // People save the draft of a longer message, too.
+    const lines = [
+      'sed -i "1s/.*/Wider plate/" "$1"',
+      'until [ -e .git/done ]; do touch "$1"; sleep 0.05; done',
+    ];
+    writeFileSync(editor, ['#!/bin/sh', ...lines].join('\n'));
+    chmodSync(editor, 0o755);
+    const env = { ...personsEnvironment, GIT_EDITOR: editor };
+    const committed = promisify(execFile)('git', ['commit', ...options], { cwd: folder, env });
+    await expect.poll(() => revisions.port.commitAskedAt()).toBeGreaterThan(0);
+    const looks = vi.spyOn(revisions.port, 'commitAskedAt');
+    write('cube(2);');
+    await expect.poll(() => looks.mock.calls.length).toBeGreaterThan(2);
+    expect(titles()).toEqual(['By hand']);
+    writeFileSync(join(folder, '.git/done'), '');
+    await committed;
+    await expect.poll(() => git('show', 'HEAD:model.scad')).toBe('cube(2);');
+    expect(titles().slice(1)).toEqual(['Wider plate', ...before]);
+  },
+);
 
 test('nothing waits for a commit that was given up, once somebody goes on', async () => {
   const { folder, git, write } = await openBesideTerminal();
