@@ -73,6 +73,12 @@ describe('shell', () => {
       () => notched().shell(1, bottomOf(notched())),
       40 * 30 * 12 - 10 * 10 * 4 - (38 * 28 * 11 - 12 * 10 * 4),
     ],
+    [
+      'hollows a part that bends a little less tightly than the wall is thick',
+      () => oval().shell(2, topOf(oval())),
+      // A line inside an ellipse, always as far from it, encloses its area − length · wall + π · wall².
+      PI * 240 * 20 - (PI * 240 - ELLIPSE_LENGTH * 2 + PI * 2 ** 2) * 18,
+    ],
     ['hollows each piece', () => pair().shell(1), 2 * (1000 - 8 ** 3)],
     [
       'opens each piece where it has openings',

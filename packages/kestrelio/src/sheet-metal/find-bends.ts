@@ -1,10 +1,12 @@
 import { ModelingError } from '../kernel/errors.ts';
+import { k } from '../kernel/module.ts';
+import '../bodies/rays.ts';
 import type { Part } from '../bodies/part.ts';
 import type { Edge } from '../topology/edge.ts';
 import type { Face } from '../topology/face.ts';
 import { Plane } from '../values/plane.ts';
 import { _formatG } from '../values/text.ts';
-import type { Vector } from '../values/vector.ts';
+import { type Vector, _vec } from '../values/vector.ts';
 import { _tol } from './sheet-planes.ts';
 
 /** Where a sheet bends: two cylinders around one axis, as far apart as the sheet is thick. */
@@ -65,10 +67,14 @@ export function _findBends(
     else groups.push({ origin, direction, faces: [face] });
   }
   const bends: _BendGeom[] = [];
-  for (const group of groups) {
+  let depth: number | null | undefined;
+  const sheetDepth = () => (depth === undefined ? (depth = depthBehindLargest(part)) : depth);
+  for (const all of groups) {
+    if (distinctRadii(all.faces, tol).length < 2) continue; // a hole or a round
+    const group = { ...all, faces: withoutCutouts(all, sheetDepth, tol) };
     const radii = distinctRadii(group.faces, tol);
     const [radius, outside, ...more] = radii;
-    if (radius === undefined || outside === undefined) continue; // a hole or a round
+    if (radius === undefined || outside === undefined) continue;
     if (more.length > 0) {
       const list = radii.map((one) => _formatG(one)).join(', ');
       throw new ModelingError(
@@ -105,7 +111,95 @@ function looksOutward(face: Face): boolean {
   return face.normalAt(point).dot(point.sub(face.axis.origin)) > 0;
 }
 
-function distinctRadii(faces: readonly Face[], tol: number): number[] {
+/**
+ * Without what was cut into or out of a flat sheet, such as a hole in the middle of a rounded corner: cylinders that run
+ * all around, unless they are the two sides of a tube, and those that only reach through the sheet and have no other one
+ * a sheet's thickness away.
+ */
+function withoutCutouts(group: Coaxial, sheetDepth: () => number | null, tol: number): Face[] {
+  const arcs = arcsOf(group);
+  const around = arcs.filter((arc) => {
+    const alike = arcs.filter((other) => Math.abs(other.radius - arc.radius) <= tol);
+    return runsAround(alike.filter((other) => isBeside(arc, other)));
+  });
+  const isTube = (arc: Arc) =>
+    around.some(
+      (other) =>
+        other.isOutward !== arc.isOutward &&
+        isBeside(arc, other) &&
+        Math.abs(other.radius - arc.radius) <= arc.reach + tol,
+    );
+  const left = arcs.filter((arc) => !around.includes(arc) || isTube(arc));
+  const depth = distinctRadii(left, tol).length > 1 ? sheetDepth() : null;
+  if (depth === null) return left.map(({ face }) => face);
+  const hasOtherSide = (arc: Arc) =>
+    left.some((other) => {
+      const apart = Math.abs(other.radius - arc.radius);
+      return apart > tol && apart <= depth + tol;
+    });
+  return left.filter((arc) => arc.reach > depth + tol || hasOtherSide(arc)).map(({ face }) => face);
+}
+
+/** How a cylinder lies around the axis that it shares with others. */
+interface Arc {
+  readonly face: Face;
+  readonly radius: number;
+  readonly isOutward: boolean;
+  /** The middle of the arc and its width, in radians. */
+  readonly angle: number;
+  readonly span: number;
+  /** The middle of the stretch along the axis, and its length. */
+  readonly height: number;
+  readonly reach: number;
+}
+
+function arcsOf({ origin, direction, faces }: Coaxial): Arc[] {
+  const { xDir: x, yDir: y } = new Plane(origin, null, direction);
+  return faces.map((face) => {
+    const [u0, u1, v0, v1] = face._domain();
+    const middle = _vec(k.face_point_at_uv(face._f, (u0 + u1) / 2, (v0 + v1) / 2)).sub(origin);
+    return {
+      face,
+      radius: face.radius,
+      isOutward: looksOutward(face),
+      angle: Math.atan2(middle.dot(y), middle.dot(x)),
+      span: u1 - u0,
+      height: middle.dot(direction),
+      reach: v1 - v0,
+    };
+  });
+}
+
+const isBeside = (arc: Arc, other: Arc) => Math.abs(other.height - arc.height) < other.reach / 2;
+
+/** Whether arcs leave no gap between them. */
+function runsAround(arcs: readonly Arc[]): boolean {
+  const stretches = arcs
+    .map(({ angle, span }) => ({ from: intoTurn(angle - span / 2), span }))
+    .toSorted((one, other) => one.from - other.from);
+  const first = stretches[0]!.from;
+  let end = first;
+  for (const { from, span } of stretches) {
+    if (from > end + 1e-6) return false;
+    end = Math.max(end, from + span);
+  }
+  return end >= first + TURN - 1e-6;
+}
+
+/** How thick the part is behind its largest flat face. */
+function depthBehindLargest(part: Part): number | null {
+  const [largest] = part
+    .faces()
+    .planar()
+    .toSorted((one, other) => other.area - one.area);
+  if (!largest) return null;
+  const point = largest.interiorPoint();
+  const tol = _tol(part);
+  const hit = part.raycast(point, largest.normalAt().neg()).find(({ distance }) => distance > tol);
+  return hit?.distance ?? null;
+}
+
+function distinctRadii(faces: readonly Pick<Face, 'radius'>[], tol: number): number[] {
   const radii: number[] = [];
   for (const { radius } of faces) {
     if (!radii.some((known) => Math.abs(known - radius) <= tol)) radii.push(radius);
