@@ -36,7 +36,7 @@ export function ExportMenu(props: ExportMenuProps) {
       status,
       changes: state.pictureChanges,
       // While a drawing is in front, the 3D view may still look at another model.
-      sight: drawing ? undefined : sightOf(state, format),
+      findSight: () => (drawing ? undefined : sightOf(state, format)),
       open: (path) => openPlace(path, 1),
     });
   const choose = async (format: Format) => {

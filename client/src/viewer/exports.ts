@@ -20,18 +20,19 @@ export async function exportModel(
   {
     status,
     changes,
-    sight,
+    findSight,
     open,
   }: {
     readonly status: Status;
     readonly changes: PictureChanges;
     /** For pictures: how they come to show what is seen. */
-    readonly sight: Sight | undefined;
+    readonly findSight: () => Sight | undefined;
     readonly open: (path: string) => void;
   },
 ): Promise<void> {
   status.say(`Exporting ${format.title} …`);
   try {
+    const sight = findSight();
     const { target, options: settled } = format;
     const options = { ...chosenOptions(format), ...settled, ...sight?.options };
     const group = groupOf(model); // the export keeps its values, whatever the person chooses meanwhile
