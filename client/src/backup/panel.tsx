@@ -259,14 +259,13 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
   const { long, isProblem } = wordsOf(sync);
   const { rewritten } = sync;
   const asksWhichCounts = sync.reason === 'rewritten' && rewritten !== undefined;
-  const branches = history.status.value?.branches ?? [];
   // Also after a push that was refused.
   const mayPush = !remote.fetchOnly && ['manual', 'queued', 'failed'].includes(sync.state);
   return (
     <section>
       <h2>{placeOf(remote)}</h2>
       <p class={isProblem ? 'problem' : 'state'} role={isProblem ? 'alert' : 'status'}>
-        {asksWhichCounts ? wordsOfRewrite(rewritten, branches.length < 2) : long}
+        {asksWhichCounts ? wordsOfRewrite(rewritten, history.branches.value.length < 2) : long}
       </p>
       {asksWhichCounts && <RewriteChoice history={history} rewritten={rewritten} />}
       {sync.reason === 'signIn' && <SignIn remote={remote} history={history} />}

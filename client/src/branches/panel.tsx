@@ -31,9 +31,6 @@ export function Panel({ workspace }: PanelProps) {
     );
   }
   const { branchVerb, conflicts } = status;
-  const branches = status.branches.filter(
-    ({ name, isDiscarded }) => !name.startsWith('conflicts/') && !isDiscarded,
-  );
   return (
     <div id="branches">
       {conflicts.length > 0 && (
@@ -58,7 +55,7 @@ export function Panel({ workspace }: PanelProps) {
         </button>
       </header>
       <ul>
-        {branches.map((branch) => (
+        {history.branches.value.map((branch) => (
           <Branch
             key={branch.name}
             branch={branch}

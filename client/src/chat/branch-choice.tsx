@@ -13,10 +13,9 @@ interface BranchChoiceProps {
 export function BranchChoice({ state, history, isWorking }: BranchChoiceProps) {
   const { value: status } = history.status;
   const { value: chosen } = state.branch;
-  const names = (status?.branches ?? [])
-    .filter(({ isDiscarded }) => !isDiscarded)
+  const names = history.branches.value
     .map(({ name }) => name)
-    .filter((name) => !name.startsWith('conflicts/') && name !== status?.line?.name);
+    .filter((name) => name !== status?.line?.name);
   if (names.length === 0 && chosen === undefined) return null;
   const isElsewhere = chosen !== undefined && chosen !== status?.line?.name;
   if (isElsewhere && !names.includes(chosen)) names.push(chosen); // it may be gone

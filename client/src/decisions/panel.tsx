@@ -28,7 +28,7 @@ export function Panel({ workspace, scope }: PanelProps) {
 
   const { paths, labels, computers, busy, finishing, ready, reason } = resolution;
   const [ours = '', theirs = ''] = labels;
-  const hasBranches = (history.status.value?.branches.length ?? 0) > 1;
+  const hasBranches = history.branches.value.length > 1;
   const words = wordsOfSides(resolution);
   const shown = paths.find(({ path }) => path === chosenPath.value) ?? paths[0];
   const read = decisions.sides.value;

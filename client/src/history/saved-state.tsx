@@ -7,13 +7,13 @@ import type { Workspace } from '../workspace/workspace.ts';
  * isn't in the files yet.
  */
 export function SavedState({ workspace }: { readonly workspace: Workspace }) {
-  const { status, words } = workspace.history;
+  const { branches, status, words } = workspace.history;
   const { value: stuck } = workspace.texts.stuck;
   const { short, long } = stuck ? { short: 'Not saved', long: reasonFor(stuck) } : words.value;
-  const { line, branches = [] } = status.value ?? {};
+  const { line } = status.value ?? {};
   return (
     <>
-      {line && branches.length > 1 && (
+      {line && branches.value.length > 1 && (
         <button
           id="branch-name"
           type="button"

@@ -71,6 +71,12 @@ export class ProjectHistory {
   readonly event = signal<RevisionEvent | undefined>(undefined);
   /** How everything stands. Undefined until the services tell it. */
   readonly status = signal<RevisionStatus | undefined>(undefined);
+  /** The branches that people work on, without discarded ones and those that keep conflicts. */
+  readonly branches = computed(() =>
+    (this.status.value?.branches ?? []).filter(
+      ({ name, isDiscarded }) => !name.startsWith('conflicts/') && !isDiscarded,
+    ),
+  );
   /** Whether the files are saved, in a few words, and why not. */
   readonly words = computed(() => this.#wordsOf(this.status.value, this.#problem.value));
   /** The person has left all branches with their own Git. Nothing is saved until they begin one. */
