@@ -204,7 +204,8 @@ test.for(Object.keys(panels))('%s is cut in its true size', async (path) => {
     ['#0000FF', 1],
   ]);
   expect(readDxf(await textOf('dxf'))).toEqual({
-    kinds: ['LWPOLYLINE', 'LWPOLYLINE', 'LWPOLYLINE'],
+    // Exact models know that the hole is round.
+    kinds: [path === 'panel.smlib.ts' ? 'CIRCLE' : 'LWPOLYLINE', 'LWPOLYLINE', 'LWPOLYLINE'],
     colors: ['1', '1', '5'],
     size,
   });

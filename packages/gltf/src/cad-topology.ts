@@ -92,6 +92,12 @@ export type OutlineExtras = {
   qivOutlines: readonly (readonly number[])[];
 };
 
+/** The whole circles among the edges of a flat surface, of which the triangles make polygons. */
+export type CircleExtras = {
+  /** Each by its centre and a point on it, in the frame and unit of the positions. */
+  qivCircles: readonly (readonly number[])[];
+};
+
 /** Extras of the lines that show a part's edges; an overlay that is added later may have no id. */
 export type EdgePrimitiveExtras = {
   qivComponentId?: string;

@@ -28,6 +28,8 @@ const toMillimeters = resolveCoordinateTransform({
 });
 
 const NODE_KEYS = ['qivComponentId', 'qivComponentKind', 'qivComponentSelector'];
+/** What has places of its own, which would stay in the old frame. */
+const IN_FRAME = ['qivOutlines', 'qivCircles'];
 const PRIMITIVE_KEYS = [...NODE_KEYS, 'qivSectionOwnerComponentId', 'faceGroups', 'edgeGroups'];
 
 /**
@@ -54,7 +56,7 @@ export async function transformGltfExportBytes(
   }
   if (isTransformed) {
     for (const mesh of document.getRoot().listMeshes()) {
-      for (const primitive of mesh.listPrimitives()) removeExtras(primitive, ['qivOutlines']); // in the old frame
+      for (const primitive of mesh.listPrimitives()) removeExtras(primitive, IN_FRAME);
     }
     const isKept =
       options.preserveMeshTopology === true &&

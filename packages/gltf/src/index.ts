@@ -5,6 +5,7 @@ export {
   type CadPrimitiveRef,
   type CadTopologyComponent,
   type CadTopologyPayload,
+  type CircleExtras,
   type ComponentNodeExtras,
   type EdgeGroup,
   type EdgePrimitiveExtras,

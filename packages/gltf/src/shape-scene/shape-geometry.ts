@@ -10,6 +10,8 @@ export interface ShapeGeometry extends ShapeAppearance {
   readonly faces: FaceMesh;
   /** The true box, where the triangles may end short of it. Z up and in millimetres. */
   readonly bounds?: Bounds | undefined;
+  /** The whole circles among the edges of a flat shape: the centre of each, then a point on it. */
+  readonly circles?: readonly (readonly number[])[];
   /** Present only where edges were asked for. */
   readonly edges?: EdgeLines;
   /** Red, green and blue from 0 to 1 for each face group, or null for a face in the colour of the shape. */

@@ -4,6 +4,7 @@ import {
   faceGroupUnit,
   type CadComponentCapabilities,
   type CadTopologyComponent,
+  type CircleExtras,
 } from '../cad-topology.ts';
 import {
   formatComponentId,
@@ -17,7 +18,11 @@ import { LINES, type GlbScene, type GlbSceneNode, type GlbScenePrimitive } from 
 import { createLineMaterial } from '../material-defaults.ts';
 import { withCadTopology } from '../topology-extension.ts';
 import type { UsedNames } from '../used-names.ts';
-import { transformVertexArray, type VertexTransformOptions } from '../vertex-transforms.ts';
+import {
+  createVertexTransform,
+  transformVertexArray,
+  type VertexTransformOptions,
+} from '../vertex-transforms.ts';
 import { convertMechanism } from './mechanism.ts';
 import type { ShapeGeometry } from './shape-geometry.ts';
 import { createSurfacePrimitive } from './surface-primitive.ts';
@@ -79,13 +84,26 @@ function withGroups(
   return { nodes: [...nodes, ...groups], roots };
 }
 
+function circleExtras(
+  circles: readonly (readonly number[])[],
+  axes: VertexTransformOptions,
+): CircleExtras {
+  const toFile = createVertexTransform(axes);
+  return {
+    qivCircles: circles.map(([x = 0, y = 0, z = 0, ...on]) => [
+      ...toFile(x, y, z),
+      ...toFile(on[0]!, on[1]!, on[2]!),
+    ]),
+  };
+}
+
 function createPart(
   geometry: ShapeGeometry,
   nodeIndex: number,
   usedIds: UsedNames,
   { kernelId, includeEdges, includeTopology, partExports, ...axes }: ShapeSceneOptions,
 ): { readonly node: GlbSceneNode; readonly component?: CadTopologyComponent } {
-  const { name, faces, bounds, edges } = geometry;
+  const { name, faces, bounds, edges, circles = [] } = geometry;
   const { indices, faceGroups } = visibleTrianglesOf(faces);
   const hasSurface = indices.length > 0;
   const lines = edges && (includeEdges || !hasSurface) ? edges.lines : [];
@@ -97,18 +115,20 @@ function createPart(
     usedIds,
   );
   const tag = includeTopology ? { qivComponentId: id } : {};
+  const surfaceExtras = {
+    ...(includeTopology && {
+      ...tag,
+      qivComponentKind: 'body',
+      qivComponentSelector: formatPrimitiveSelector(nodeIndex, 'surface'),
+      faceGroups,
+      qivFaceGroupUnit: faceGroupUnit,
+      ...exactBoundsExtras(bounds, axes),
+    }),
+    ...(circles.length > 0 && circleExtras(circles, axes)),
+  };
   const surface = hasSurface && {
     ...createSurfacePrimitive(geometry, axes),
-    ...(includeTopology && {
-      extras: {
-        ...tag,
-        qivComponentKind: 'body',
-        qivComponentSelector: formatPrimitiveSelector(nodeIndex, 'surface'),
-        faceGroups,
-        qivFaceGroupUnit: faceGroupUnit,
-        ...exactBoundsExtras(bounds, axes),
-      },
-    }),
+    ...(Object.keys(surfaceExtras).length > 0 && { extras: surfaceExtras }),
   };
   const overlay = edgeGroups.length > 0 && {
     mode: LINES,

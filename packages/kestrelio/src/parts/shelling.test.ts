@@ -16,8 +16,6 @@ const housing = () => {
 const pair = () => Box(10, 10, 10).fuse(Box(10, 10, 10).translate([30, 0, 0]));
 const lug = () => Box(40, 30, 12).fuse(Box(20, 8, 8).translate([0, 11, 4]));
 const notched = () => Box(40, 30, 12).cut(Box(10, 10, 4).translate([0, 10, 4]));
-const oval = () => Ellipse(30, 8).extrude(20);
-const ELLIPSE_LENGTH = oval().faces().top().one().edges()[0]!.length;
 const drilled = () => Box(30, 30, 5).cut(Cylinder(2, 10));
 
 /** A box with rounded edges: a smaller one, grown by the radius. */
@@ -72,12 +70,6 @@ describe('shell', () => {
       'hollows a part with a notch in an edge',
       () => notched().shell(1, bottomOf(notched())),
       40 * 30 * 12 - 10 * 10 * 4 - (38 * 28 * 11 - 12 * 10 * 4),
-    ],
-    [
-      'hollows a part that bends a little less tightly than the wall is thick',
-      () => oval().shell(2, topOf(oval())),
-      // A line inside an ellipse, always as far from it, encloses its area − length · wall + π · wall².
-      PI * 240 * 20 - (PI * 240 - ELLIPSE_LENGTH * 2 + PI * 2 ** 2) * 18,
     ],
     ['hollows each piece', () => pair().shell(1), 2 * (1000 - 8 ** 3)],
     [
@@ -176,6 +168,14 @@ describe('shell', () => {
   test.each([0, -1, Number.NaN, '1', null])('refuses a thickness of %j', (thickness) => {
     expect(() => block().shell(thickness as number)).toThrow('the thickness must be positive');
   });
+});
+
+test('makes walls that just fit into the tightest bend', () => {
+  const part = Ellipse(30, 8).extrude(20);
+  const [rim] = part.faces().top().one().edges();
+  // A line inside an ellipse, always as far from it, encloses its area − length · wall + π · wall².
+  const hollow = PI * 240 - rim!.length * 2.1 + PI * 2.1 ** 2;
+  expect(part.shell(2.1, topOf(part)).volume / (part.volume - hollow * 17.9)).toBeCloseTo(1, 5);
 });
 
 test('tells of the walls where no other way to hollow a part helps either', () => {

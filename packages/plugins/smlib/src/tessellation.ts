@@ -40,7 +40,11 @@ export function renderTessellated(
   const mesher = new ShapeMesher(context, tessellation, includeEdges);
   const geometries = configs.map((config) => {
     checkAbort();
-    return toGeometry(config, mesher.mesh(config.shape));
+    const circles = circlesOf(config.shape, context);
+    return {
+      ...toGeometry(config, mesher.mesh(config.shape)),
+      ...(circles.length > 0 && { circles }),
+    };
   });
   return {
     geometries,
@@ -74,6 +78,14 @@ function toGeometry(
     ...(bounds && { bounds: { min: [...bounds.min], max: [...bounds.max] } }),
     ...(needsSurfaceCoordinates(material) && { faces: addSurfaceCoordinates(mesh.faces) }),
   };
+}
+
+/** The round outlines of a sheet, which files for lasers keep round: the centre of each, and a point on it. */
+function circlesOf(shape: MeshableShape, { library }: SmlibKernelContext): number[][] {
+  if (shape instanceof library.Part || shape instanceof library.Mesh) return [];
+  return [...shape.edges()]
+    .filter((edge) => edge.geomType === 'circle' && edge.isClosed)
+    .map((edge) => [...edge.arcCenter, ...edge.pointAt(0)]);
 }
 
 /** The diagonal of the box around all shapes, or NaN where none has a size. */

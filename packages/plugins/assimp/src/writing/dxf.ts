@@ -12,9 +12,12 @@ export const writeDxf: ModelWriter = ({ document, name }) => {
   const writer = new DxfWriter();
   const outlines = outlinesOf(document);
   const numbers = numberColors(outlines.flatMap(({ color }) => color ?? []));
-  for (const { color, ...data } of outlines) {
+  for (const { color, circle, ...data } of outlines) {
     const number = color === undefined ? undefined : numbers.get(color);
-    writer.entity('0', { kind: 'LWPOLYLINE', data }, undefined, number);
+    const entity = circle
+      ? ({ kind: 'CIRCLE', data: { c: circle.center, r: circle.radius } } as const)
+      : ({ kind: 'LWPOLYLINE', data } as const);
+    writer.entity('0', entity, undefined, number);
   }
   const bytes = new TextEncoder().encode(writer.text(MILLIMETRES, true));
   return [{ name: `${name}.dxf`, bytes }];

@@ -1,5 +1,6 @@
 import type { Document, Material } from '@gltf-transform/core';
 import {
+  type CircleExtras,
   isFlatMesh,
   joinLines,
   openBordersOf,
@@ -14,10 +15,17 @@ import { findLines, findParts, type PartSurface } from './parts.ts';
 
 export type Point2 = readonly [x: number, y: number];
 
+export interface Circle {
+  readonly center: Point2;
+  readonly radius: number;
+}
+
 /** In millimetres. */
 export interface Outline {
   readonly points: readonly Point2[];
   readonly isClosed: boolean;
+  /** The circle that the points stand for. */
+  readonly circle: Circle | undefined;
   /** As "#RRGGBB"; without one it is black. */
   readonly color: string | undefined;
 }
@@ -32,19 +40,38 @@ export function outlinesOf(document: Document): Outline[] {
     throw new Error('This model has a thickness. Only flat models can be exported as SVG or DXF.');
   }
   const all = [
-    ...parts.flatMap((surfaces) => colored(bordersOf(surfaces), surfaces[0]!.material)),
+    ...parts.flatMap((surfaces) => {
+      const circles = circlesOf(surfaces);
+      const borders = bordersOf(surfaces).map((line) => ({
+        ...line,
+        circle: roundOf(line, circles),
+      }));
+      return colored(borders, surfaces[0]!.material);
+    }),
     ...lines.flatMap((line) => colored(joinLines(line.positions), line.material)),
   ];
   const [right, up] = axesFor(normalOf(all.map(({ points }) => points)));
   const colors = distinctColors(all.map(({ color }) => color));
-  return all.map(({ points, isClosed }, index) => ({
-    points: points.map((point): Point2 => [rounded(dot(point, right)), rounded(dot(point, up))]),
+  const onPage = (point: Vector): Point2 => [rounded(dot(point, right)), rounded(dot(point, up))];
+  return all.map(({ points, isClosed, circle }, index) => ({
+    points: points.map(onPage),
     isClosed,
+    circle: circle && { center: onPage(circle.center), radius: rounded(circle.radius) },
     color: colors[index],
   }));
 }
 
-const colored = (lines: readonly JoinedLine[], material: Material | null) =>
+/** A line, and the circle that its points stand for. */
+interface Border extends JoinedLine {
+  readonly circle?: RoundEdge | undefined;
+}
+
+interface RoundEdge {
+  readonly center: Vector;
+  readonly radius: number;
+}
+
+const colored = (lines: readonly Border[], material: Material | null) =>
   lines.map((line) => ({
     ...line,
     color: isPlain(material) ? undefined : toHex(colorOf(material).slice(0, 3)),
@@ -59,6 +86,26 @@ function bordersOf(surfaces: readonly PartSurface[]): JoinedLine[] {
   const meshes = surfaces.map(({ positions, triangles }) => ({ positions, indices: triangles }));
   const lines = whole.length > 0 ? whole : openBordersOf(meshes);
   return lines.map((points) => ({ points, isClosed: true }));
+}
+
+/** What flat surfaces say of their whole circles. */
+const circlesOf = (surfaces: readonly PartSurface[]): RoundEdge[] =>
+  surfaces.flatMap(({ primitive, placement }) => {
+    const { qivCircles = [] } = primitive.getExtras() as Partial<CircleExtras>;
+    return qivCircles.map((circle) => {
+      const [center, on] = pointsOf(transformPoints(Float32Array.from(circle), placement));
+      return { center: center!, radius: Math.hypot(...from(center!, on!)) };
+    });
+  });
+
+const NEAR = 1e-5; // a share of the size of the numbers, which have 32 bits
+
+/** The circle that all points of a closed line lie on. */
+function roundOf({ points }: JoinedLine, circles: readonly RoundEdge[]): RoundEdge | undefined {
+  return circles.find(({ center, radius }) => {
+    const near = NEAR * Math.max(radius, ...center.map(Math.abs));
+    return points.every((point) => Math.abs(Math.hypot(...from(center, point)) - radius) <= near);
+  });
 }
 
 const pointsOf = (line: Float32Array) =>
