@@ -21,6 +21,7 @@ test.each([
     'lamp.ts',
     'const sizes = [\n  { width: 5 },\n  [1, 2],\n];\nmain(() => {\n  // 1) first\n  run();\n});',
   ],
+  ['lamp.scad', '// difference() {\ncube(5);\n// }\n/* (\n) */\nsphere(2);'],
   ['lamp.ts', 'export {\n  type Lamp,\n  lamp,\n};\nlamp();'],
   ['lamp.py', 'print(\n    "a",\n    "b")\nsizes = {\n    "a": 1,\n}'],
   ['lamp.json', '{\n  "sizes": [\n    1,\n    2\n  ]\n}'],
@@ -45,4 +46,10 @@ test('the `}` of an `if` that is put around existing lines stays', async () => {
 test('a smile in a comment leaves the brackets of the code alone', async () => {
   const typist = await openText('lamp.ts');
   expect(typist.type('lamp(\n// nice :)').text).toBe('lamp(\n  // nice :)\n)');
+});
+
+test('what is selected in a comment gets brackets around it', async () => {
+  const typist = await openText('lamp.ts', '// a lamp');
+  typist.dispatch({ selection: { anchor: 5, head: 9 } });
+  expect(typist.type('(').text).toBe('// a (lamp)');
 });

@@ -51,7 +51,7 @@ const steppingOver = EditorView.inputHandler.of((view, from, to, typed) => {
   const closing = from + blanks.length;
   if (state.sliceDoc(closing, closing + 1) !== typed) return false;
   if (blanks && !blanks.includes('\n')) return false;
-  if (/comment/i.test(syntaxTree(state).resolveInner(from, -1).name)) return false;
+  if (isInComment(state, from)) return false;
   if (!closesAddedPair(state, closing)) return false;
   const line = state.doc.lineAt(from);
   const isBlank = line.text.slice(0, from - line.from).trim() === '';
@@ -65,6 +65,19 @@ const steppingOver = EditorView.inputHandler.of((view, from, to, typed) => {
   });
   return true;
 });
+
+/** Enter would move the closing one out of the comment, as after `// difference() {`, and break the code. */
+const addingNoneInComments = EditorView.inputHandler.of((view, from, _to, typed, insert) => {
+  const { state } = view;
+  if (state.selection.ranges.some(({ empty }) => !empty)) return false; // that gets brackets around it
+  if (view.compositionStarted || !/^[([{]$/.test(typed) || !isInComment(state, from)) return false;
+  view.dispatch(insert());
+  return true;
+});
+
+function isInComment(state: EditorState, place: number): boolean {
+  return /comment/i.test(syntaxTree(state).resolveInner(place, -1).name);
+}
 
 /** A bracket that was added may belong to another pair by now, as where somebody puts an `if` around existing lines. */
 function closesAddedPair(state: EditorState, closing: number): boolean {
@@ -84,4 +97,4 @@ function isEven(text: string): boolean {
 }
 
 /** Goes before the library's own `closeBrackets()`. */
-export const closingBrackets: Extension = [addedPairs, steppingOver];
+export const closingBrackets: Extension = [addedPairs, steppingOver, addingNoneInComments];
