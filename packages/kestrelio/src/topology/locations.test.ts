@@ -12,6 +12,7 @@ import {
   Pos,
   Rot,
   ShapeList,
+  Y,
 } from '../index.ts';
 
 function assertPoints(pattern: Locations, expected: readonly (readonly number[])[]): void {
@@ -172,7 +173,9 @@ test('a pattern is moved as a whole, and onto a face', () => {
   assert.ok(!(pattern.map(String) instanceof Locations));
 });
 
-test('a point is no location', () => {
+test('a point is no location, and an axis no plane', () => {
   const move = () => Box(1, 1, 1).moved([1, 0, 0] as never);
   assert.throws(move, /^TypeError: moved takes a Location .*; translate takes a point$/);
+  const mirror = () => Box(1, 1, 1).mirror(Y as never);
+  assert.throws(mirror, /^TypeError: mirror takes a plane such as Plane.XZ, not Axis$/);
 });

@@ -1,6 +1,6 @@
 import { Location } from '../values/location.ts';
 import type { BoundBox } from '../values/box.ts';
-import type { Plane } from '../values/plane.ts';
+import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector, _vec } from '../values/vector.ts';
 import { Axis } from '../values/axis.ts';
 import { _formatG, _typeName } from '../values/text.ts';
@@ -30,6 +30,9 @@ export abstract class Placeable {
 
   /** Mirrors it across a plane. */
   mirror(plane: Plane): this {
+    if (!(plane instanceof Plane)) {
+      throw new TypeError(`mirror takes a plane such as Plane.XZ, not ${_typeName(plane)}`);
+    }
     const { origin, zDir } = plane;
     const n = zDir.toArray();
     const shift = 2 * origin.dot(zDir);
