@@ -223,6 +223,22 @@ test('the view follows to the text of another model, but not to a part, and find
   await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');
 });
 
+test('the parameters are those of the model that was opened last, also beside a second view', async () => {
+  const { app, folder } = await openOtherProject();
+  writeFileSync(join(folder, 'oak.scad'), 'height = 40;\ncube(height);');
+  writeFileSync(join(folder, 'pine.scad'), 'height = 60;\ncube(height);');
+  const parametersAreOf = (path: string) =>
+    app.until(`document.querySelector('#parameters h2')?.textContent === '${path}'`);
+  await openToStay(app, 'oak.scad');
+  await parametersAreOf('oak.scad');
+  await app.inPage(`document.querySelector('#files [title="oak.scad"]')
+    .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
+  await app.press('[role=menu]', 'Open in another view');
+  await app.until(`${tabs}.match(/View of oak.scad/g)?.length === 2`);
+  await openToStay(app, 'pine.scad');
+  await parametersAreOf('pine.scad');
+});
+
 test('a file that is renamed leaves the tabs and their sizes as they were', async () => {
   const { app, folder } = await openOtherProject();
   for (const name of ['notes.md', 'sizes.md']) writeFileSync(join(folder, name), '');

@@ -257,7 +257,7 @@ export class Workspace {
   /** What is no model is only shown as text, beside the picture that is there. */
   async #showIfModel(path: string): Promise<void> {
     if (!(await this.#isModel(path)) || path !== this.#latest) return;
-    this.#choose(path);
+    this.#turnTo(path);
     this.#bringViewToFront();
   }
 
@@ -275,7 +275,7 @@ export class Workspace {
     if (!isSurelyModelName(path) && !mayExportModel(text, path)) return;
     this.#isAwaited.set(path, false);
     untracked(() => {
-      this.#choose(path);
+      this.#turnTo(path);
       if (!this.#sharesGroupWithView(path)) this.#bringViewToFront(); // or it would hide what the person types
     });
   }
@@ -314,8 +314,7 @@ export class Workspace {
       this.#latest = undefined; // the person only reads and writes, until they have a view again
       return;
     }
-    this.#activeViewer.value = tabKey(modelTab);
-    this.#choose(path);
+    this.#turnTo(path);
     if (!this.#sharesGroupWithView(path)) this.#bringViewToFront();
   }
 
@@ -345,6 +344,12 @@ export class Workspace {
 
   #bringViewToFront(): void {
     if (!this.dock.isInFront(modelTab)) this.dock.open(modelTab, { keepsFocus: true });
+  }
+
+  /** Shows a model in the main view. Parameters and other panels follow, though another view was used last. */
+  #turnTo(path: string): void {
+    this.#activeViewer.value = tabKey(modelTab);
+    this.#choose(path);
   }
 
   #choose(path: string): void {
