@@ -100,7 +100,7 @@ test('saved values are shown as the model gets them, what is typed is in the exp
       .find(({ textContent }) => textContent === 'GLB')
       .click(); // before the value can be saved
   }`);
-  const exported = join(folder, 'pin.glb'); // the folder that is chosen here
+  const exported = join(folder, 'pin-a.glb'); // the folder that is chosen here
   await expect.poll(() => existsSync(exported)).toBe(true);
   expect(readFileSync(exported, 'latin1')).toContain('Pin 20');
 
