@@ -235,6 +235,10 @@ test('the parameters are those of the model that was opened last, also beside a 
     .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
   await app.press('[role=menu]', 'Open in another view');
   await app.until(`${tabs}.match(/View of oak.scad/g)?.length === 2`);
+  await app.inPage(`document.querySelector('[role=tab][aria-label="View of oak.scad"][aria-selected=true]')
+    .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
+  await app.press('[role=menu]', 'Split to the right');
+  await app.until(`${front}.match(/View of oak.scad/g)?.length === 2`);
   await openToStay(app, 'pine.scad');
   await parametersAreOf('pine.scad');
 });

@@ -124,7 +124,7 @@ export class Workspace {
     if (this.scope.isClosed) return;
     this.dock.arrange(layout ?? defaultLayoutFor(innerWidth), this.dock.tabs); // the person may have been quicker
     if (entry === undefined) this.#chooseFirstModel();
-    else if (layout && !isAskedFor) this.#choose(entry); // the texts that were open are there
+    else if (layout && !isAskedFor) this.#turnTo(entry); // the texts that were open are there
     else this.openFile(entry, { isPassing: true, keepsFocus: true });
     kept.keep(this.dock);
     void this.texts.showUnsaved();
