@@ -58,6 +58,11 @@ test('the end of a long chat stays in view unless the person reads further up, a
   await app.press('#chat', 'New chat');
   await say('Ask me');
   await app.until(`document.querySelector('#chat .ask')`);
+  await app.click('[role=tab][aria-label="Chat (waits for you)"] .close');
+  await app.click('#waiting-agent'); // without the tab, nothing else leads there
+  await app.until(
+    `document.querySelector('#chat .ask') && !document.querySelector('#waiting-agent')`,
+  );
   await app.press('#chat .menu', 'Untitled chat');
   await app.until(`document.querySelector('#chat .title .waits')?.textContent === '1 waiting'`);
 

@@ -85,6 +85,7 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
         <ImportMenu project={project} />
         <span class="rest" />
         <MachinesInBar />
+        <WaitingAgent workspace={workspace} />
         <UpdateState />
         <LargeFiles workspace={workspace} />
         <SavedState workspace={workspace} />
@@ -100,6 +101,18 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
       </header>
       <div class="desk" ref={stage} />
     </div>
+  );
+}
+
+/** Without the tab of the chats, nothing else tells that an agent can't go on. */
+function WaitingAgent({ workspace }: { readonly workspace: Workspace }) {
+  const { dock, isAgentWaiting } = workspace;
+  const isChatOpen = dock.tabs.some(({ kind, id }) => kind === 'panel' && id === 'chat');
+  if (!isAgentWaiting.value || isChatOpen) return null;
+  return (
+    <button id="waiting-agent" type="button" onClick={() => workspace.openPanel('chat')}>
+      Chat (waits for you)
+    </button>
   );
 }
 
