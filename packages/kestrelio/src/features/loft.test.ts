@@ -35,16 +35,18 @@ test('a barrel is the same, however its circles are drawn', () => {
     return makeFace(Spline(points, { closed: true }));
   };
   const turned = (radius: number, z: number) => drawn(radius, z).rotate(Z, 33); // begins between two points
-  const barrel = loft([disc(10, 0), disc(25, 40), disc(10, 80)]).volume;
-  for (const [low, middle, high] of [
-    [disc, drawn, disc],
-    [drawn, disc, drawn],
-    [disc, turned, drawn],
-    [turned, drawn, disc],
-  ] as const) {
-    const solid = loft([low(10, 0), middle(25, 40), high(10, 80)]);
-    near(solid.volume / barrel, 1, 5e-4);
-    assert.deepEqual(solid.check(), []);
+  for (const options of [{}, { endTangent: Z.direction }]) {
+    const barrel = loft([disc(10, 0), disc(25, 40), disc(10, 80)], options).volume;
+    for (const [low, middle, high] of [
+      [disc, drawn, disc],
+      [drawn, disc, drawn],
+      [disc, turned, drawn],
+      [turned, drawn, disc],
+    ] as const) {
+      const solid = loft([low(10, 0), middle(25, 40), high(10, 80)], options);
+      near(solid.volume / barrel, 1, 5e-4);
+      assert.deepEqual(solid.check(), []);
+    }
   }
 });
 

@@ -6,7 +6,7 @@ import { polesOver, toWeighted, type Weighted } from '../curves/refine.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
 import type { Band } from './skin-body.ts';
-import { evenFormOf, isWholeRound, smoothFormOf } from './smooth-form.ts';
+import { evenFormOf, isWholeRound, ovalFormOf, smoothFormOf } from './smooth-form.ts';
 
 /** Curves of all sections that one face runs through: splines of one degree over one row of knots from 0 to 1. */
 export type Column = readonly BsplineCurve[];
@@ -15,11 +15,21 @@ export type Column = readonly BsplineCurve[];
 export type EndSpeeds = readonly (readonly Weighted[])[];
 
 export function columnOf(curves: readonly Curve[]): Column {
-  const isBesideSpline = curves.some((curve) => curve.kind === 'bspline' && !curve.weights);
+  const isMixed = hasRoundBesideSpline(curves);
   const formOf = (curve: Curve) =>
-    isBesideSpline && isWholeRound(curve) ? evenFormOf(curve) : withUnitEnds(smoothFormOf(curve));
+    isMixed && isWholeRound(curve) ? evenFormOf(curve) : withUnitEnds(smoothFormOf(curve));
   return makeCompatible(curves.map(formOf));
 }
+
+const hasRoundBesideSpline = (curves: readonly Curve[]) =>
+  curves.some(isWholeRound) && curves.some((curve) => curve.kind === 'bspline' && !curve.weights);
+
+/**
+ * The poles that tell how far apart sections lie: a column's own, but where drawn outlines stand beside circles, those
+ * that circles and ovals in their place would have. So a skin keeps its form when one of its circles is drawn.
+ */
+export const measuringColumn = (column: Column, curves: readonly Curve[]): Column =>
+  hasRoundBesideSpline(curves) ? curves.map(ovalFormOf) : column;
 
 /**
  * The same curve, with another parameter, so that its weights at both ends are 1. Faces that share an end then have the

@@ -13,7 +13,7 @@ import { type Band, bodyOfBands, linkColumns, surfaceOf } from './skin-body.ts';
 import { type EndCondition, meetEnds } from './skin-ends.ts';
 import { runsThroughItself, turningBack } from './skin-folds.ts';
 import { matchSections } from './skin-sections.ts';
-import { bandsThrough, columnOf, placesOf } from './skin-surfaces.ts';
+import { bandsThrough, columnOf, measuringColumn, placesOf } from './skin-surfaces.ts';
 
 /** Faces through rows of sections. */
 export interface SkinPlan {
@@ -56,7 +56,13 @@ function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Skin {
     sections[0]!.map((_, at) => columnOf(sections.map((section) => section[at]!))),
   );
   const { columns, speeds, misses } = meetEnds(linked, [start, end]);
-  const places = plan.at ?? placesOf(columns, closed);
+  const measured = columns.map((column, at) =>
+    measuringColumn(
+      column,
+      sections.map((section) => section[at]!),
+    ),
+  );
+  const places = plan.at ?? placesOf(measured, closed);
   const bands = bandsThrough(columns, places, degree, closed, ...speeds);
   const levels = sections.map((curves, section) => ({
     curves,

@@ -3,7 +3,7 @@ import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { interpolateRound } from '../curves/interpolate-round.ts';
 import { nurbsFormOf } from '../curves/nurbs-form.ts';
 import { clampToRange, fromWeighted, polesOver, type Weighted } from '../curves/refine.ts';
-import { combine, dot, subtract, type Vector } from '../vectors.ts';
+import { add, combine, dot, scaled, subtract, type Vector } from '../vectors.ts';
 
 /** A whole unit circle in one piece, by Chou (1995). */
 const ROUND = {
@@ -30,19 +30,30 @@ export function smoothFormOf(curve: Curve): BsplineCurve {
   const [x, y] = [from, from + Math.PI / 2].map((angle) =>
     combine([0, 0, 0], alongX * Math.cos(angle), curve.x, alongY * Math.sin(angle), curve.y),
   ) as [Vector, Vector];
-  const whole: BsplineCurve = {
-    kind: 'bspline',
-    degree: 5,
-    knots: [0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1],
-    poles: ROUND.places.map(([cos, sin]) => combine(curve.centre, cos, x, sin, y)),
-    weights: ROUND.weights,
-    periodic: false,
-    from: 0,
-    to: 1,
-  };
+  const whole = wholeForm(curve.centre, x, y);
   return isWholeRound(curve)
     ? whole
     : clampToRange({ ...whole, to: parameterAt(whole, curve, to, 0.5) });
+}
+
+const wholeForm = (centre: Vector, x: Vector, y: Vector): BsplineCurve => ({
+  kind: 'bspline',
+  degree: 5,
+  knots: [0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1],
+  poles: ROUND.places.map(([cos, sin]) => combine(centre, cos, x, sin, y)),
+  weights: ROUND.weights,
+  periodic: false,
+  from: 0,
+  to: 1,
+});
+
+/** The oval through four places of a closed curve, as the spline that a whole ellipse has. */
+export function ovalFormOf(curve: Curve): BsplineCurve {
+  const [right, top, left, bottom] = [0, 0.25, 0.5, 0.75].map((share) =>
+    pointOn(curve, curve.from + share * (curve.to - curve.from)),
+  ) as [Vector, Vector, Vector, Vector];
+  const centre = scaled(add(add(right, left), add(top, bottom)), 0.25);
+  return wholeForm(centre, scaled(subtract(right, left), 0.5), scaled(subtract(top, bottom), 0.5));
 }
 
 /** Quintics on as many arcs stay within 2e-9 of the radius. */
