@@ -20,9 +20,14 @@ function goOn(shape: LineSegments, arc: Arc, start: readonly Vector3[]): readonl
   let points = start;
   while (!isClosed(points)) {
     const [before, end] = points.slice(-2) as [Vector3, Vector3];
+    const way = end.clone().sub(before);
+    const gone = points.slice(1);
     const next = edgesThrough(shape, end)
       .map((edge) => (isNear(edge.points[0]!, end) ? edge.points : edge.points.toReversed()))
-      .find((row) => isNear(row[0]!, end) && !isNear(row[1]!, before) && isAlong(row, arc));
+      .filter((row) => isNear(row[0]!, end) && row[1]!.clone().sub(end).dot(way) > 0)
+      // A pin in its hole has a rim of its own there, around which this would go for ever.
+      .filter((row) => !gone.some((point) => isNear(point, row.at(-1)!)))
+      .find((row) => isAlong(row, arc));
     if (!next) break;
     points = [...points, ...next.slice(1)];
   }
