@@ -27,6 +27,22 @@ test('who looks at a detail goes on seeing it while the model changes', () => {
   expect(orbit.camera.position).toEqual(before);
 });
 
+test('who comes back to a model sees as much of it as before, though the picture has another form', () => {
+  const orbit = createOrbit();
+  const plate = boxOf([80, 50, 4]);
+  orbit.setAspect(0.7);
+  orbit.follow(boundsOf(plate));
+  const { distance } = orbit;
+  const { sight } = orbit;
+  orbit.leave();
+  orbit.setAspect(0.5);
+  orbit.follow(boundsOf(plate));
+  orbit.sight = sight;
+  expect(shareInPicture(orbit, plate)).toBe(1);
+  orbit.setAspect(0.7);
+  expect(orbit.distance).toBeCloseTo(distance, 9);
+});
+
 test('keys look at a detail and at the whole model again, but leave the zoom of the page to the browser', () => {
   const canvas = createCanvas();
   const orbit = createOrbit(canvas);

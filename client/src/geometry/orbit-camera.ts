@@ -22,6 +22,13 @@ export interface CameraPose {
   readonly verticalSpan: number;
 }
 
+/** What somebody saw of a model, for a picture of any form. */
+export interface Sight {
+  readonly pose: CameraPose;
+  /** How far away the eye was, compared with where all of the model is seen from. */
+  readonly distance: number;
+}
+
 const DEFAULT_FIELD_OF_VIEW = 30;
 
 /** A camera around a model. The person turns it with the mouse, by touch or with the arrow keys. */
@@ -87,6 +94,16 @@ export class OrbitCamera {
     this.#controls.target.copy(target);
     this.#camera.position.copy(direction).normalize().add(target);
     this.#moveTo(verticalSpan / this.#spanAt(1));
+  }
+
+  get sight(): Sight {
+    return { pose: this.pose, distance: this.distance / this.#fullDistance() };
+  }
+
+  /** Shows as much of the model as was seen of it then. */
+  set sight({ pose, distance }: Sight) {
+    this.pose = pose;
+    if (this.#bounds) this.#moveTo(distance * this.#fullDistance());
   }
 
   /** The controls listen at the document, which would keep the canvas and its 3D drawing for ever. */

@@ -1,6 +1,7 @@
 import { effect, untracked } from '@preact/signals';
-import type { ViewCamera, ViewCut, ViewMeasurement, WorkbenchView } from '@zorlen/workbench';
+import type { ViewCut, ViewMeasurement, WorkbenchView } from '@zorlen/workbench';
 import { Sphere, type Box3 } from 'three';
+import type { Sight } from '../geometry/orbit-camera.ts';
 import type { PictureChoice } from '../model/offers.ts';
 import type { ViewerState } from '../viewer/state.ts';
 
@@ -12,7 +13,7 @@ interface KeptLook {
   readonly pinned: readonly ViewMeasurement[];
   readonly coordinates: Readonly<Record<string, number>>;
   /** Unknown while the model wasn't seen yet. */
-  readonly seen: { readonly camera: ViewCamera; readonly reach: Box3 } | undefined;
+  readonly seen: { readonly sight: Sight; readonly reach: Box3 } | undefined;
 }
 
 /** How one view showed each of its models last, so that who comes back to one finds it as it was. */
@@ -28,7 +29,6 @@ export class KeptLooks {
   keep(path: string): void {
     const { look, options, view, solids } = this.#viewer;
     const { value: shown } = solids;
-    const camera = view.value && shown && this.#viewer.toRecord('').camera;
     this.#looks.set(path, {
       picture: look.value?.chosen.value,
       upDirection: options.settings.value.upDirection,
@@ -36,7 +36,10 @@ export class KeptLooks {
       cuts: options.cuts.value,
       pinned: options.pinned.value,
       coordinates: options.coordinates.value,
-      seen: camera ? { camera, reach: shown!.reach } : this.#looks.get(path)?.seen,
+      seen:
+        view.value && shown
+          ? { sight: view.value.orbit.sight, reach: shown.reach }
+          : this.#looks.get(path)?.seen,
     });
   }
 
@@ -44,7 +47,7 @@ export class KeptLooks {
   restore(path: string): () => void {
     const kept = this.#looks.get(path);
     if (!kept) return () => undefined;
-    const { options, solids, wantedCamera } = this.#viewer;
+    const { options, solids, view } = this.#viewer;
     const { picture, upDirection, hidden, cuts, pinned, coordinates, seen } = kept;
     if (picture) this.#viewer.choose(picture);
     if (upDirection !== options.settings.value.upDirection) options.choose({ upDirection });
@@ -58,7 +61,7 @@ export class KeptLooks {
       isSeen = true;
       // The agent may have made it ten times as large meanwhile, and then all of it is to be seen.
       if (seen && areAlike(seen.reach, solids.value.reach)) {
-        untracked(() => (wantedCamera.value = seen.camera));
+        untracked(() => (view.value!.orbit.sight = seen.sight));
       }
     });
   }
