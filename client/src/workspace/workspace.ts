@@ -306,7 +306,7 @@ export class Workspace {
     for (const [key, viewer] of viewers) {
       const model = viewer?.model.value;
       if (!model || !(await this.#isMadeFrom(model, path))) continue;
-      if (path === this.#latest) this.#activeViewer.value = key;
+      if (path === this.#latest) this.#turnToView(key);
       return;
     }
     if (!(await this.#isModel(path)) || path !== this.#latest) return;
@@ -316,6 +316,15 @@ export class Workspace {
     }
     this.#turnTo(path);
     if (!this.#sharesGroupWithView(path)) this.#bringViewToFront();
+  }
+
+  /** The view may be a tab behind that of another model. */
+  #turnToView(key: string): void {
+    this.#activeViewer.value = key;
+    const tab = this.dock.tabs.find((one) => tabKey(one) === key);
+    const front = tab && this.dock.frontAt(tab);
+    if (front?.kind !== 'model' && front?.kind !== 'view') return;
+    if (tabKey(front) !== key) this.dock.open(tab!, { keepsFocus: true });
   }
 
   async #isMadeFrom({ path, firstPicture, state }: OpenModel, file: string): Promise<boolean> {
