@@ -41,8 +41,13 @@ export function modelOfRecord(path: string): string | undefined {
   return path.startsWith(folder) ? path.slice(folder.length).replace(/\.json$/, '') : undefined;
 }
 
-/** The file's name without what tells its kind: "foot" for "parts/foot.replicad.ts". */
+/**
+ * The file's name without what tells its language: "foot" for "parts/foot.replicad.ts". Others keep their endings, or who
+ * takes a change of "foot" back would lose the "foot.stl" that they have exported since.
+ */
 function shortNameOf(path: string): string {
-  const name = fileNameOf(path);
-  return name.replace(/(?<=.)(?:(?:\.[a-z]+)?\.[cm]?[jt]sx?|\.[a-z0-9]+)$/i, '');
+  return fileNameOf(path).replace(languageEnding, '');
 }
+
+const languageEnding =
+  /(?<=.)(?:(?:\.(?:build123d|[a-z]+))?\.(?:[cm]?[jt]sx?|py|cs)|\.(?:scad|kcl|jscad))$/i;

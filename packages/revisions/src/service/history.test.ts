@@ -29,15 +29,15 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
 
   const [deleted, start] = await history({ search: 'GEAR.st' });
   expect(start).toMatchObject({ start: true });
-  expect(start?.changed?.names[0]).toBe('gear');
+  expect(start?.changed?.names[0]).toBe('gear.step');
   expect(deleted).toMatchObject({
     isSave: true,
-    changed: { names: ['gear (deleted)', 'notes'], count: 2 },
+    changed: { names: ['gear.step (deleted)', 'notes.md'], count: 2 },
   });
   expect(project.titles().slice(0, 4)).toEqual([
     'stand',
     'foot (deleted), stand',
-    'gear (deleted), notes',
+    'gear.step (deleted), notes.md',
     'foot',
   ]);
   expect(await history({ search: 'gear stand' })).toEqual([]);
@@ -60,7 +60,9 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
     await project.do({ type: 'restore', revisionId: before, paths: ['gear.step'] }),
   ).toMatchObject({ type: 'toast.restored', paths: ['gear.step'] });
   expect([read('gear.step'), read('notes.md')]).toEqual(['teeth', 'three']);
-  expect(git('show', '--format=%s', '--name-status')).toBe('Brought back gear\n\nA\tgear.step');
+  expect(git('show', '--format=%s', '--name-status')).toBe(
+    'Brought back gear.step\n\nA\tgear.step',
+  );
 
   write('notes.md', 'four'); // edited since, and not saved yet
   await project.do({ type: 'undoRestore' });
