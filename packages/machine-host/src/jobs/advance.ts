@@ -118,7 +118,11 @@ export function observeJobRun(
   };
 }
 
-const RUN_SHOWS_WITHIN = 60_000; // milliseconds from its start
+/**
+ * In milliseconds from its start. A run that is stopped just as the services host dies may count as running for so long, if the
+ * machine has forgotten it.
+ */
+const RUN_SHOWS_WITHIN = 60_000;
 
 /** A run that ended while nobody was connected, and that the machine has forgotten, as after it was switched off. */
 export function endForgottenRun(
