@@ -1,9 +1,11 @@
-import { fileNameOf, type JsonObject } from '@zorlen/core';
+import { fileNameOf, isEqual, type JsonObject } from '@zorlen/core';
+import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { ExportFile } from '@zorlen/runtime';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges, tellChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
+import { groupInForce } from '../parameters/groups.ts';
 import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
 import { quickLook } from '../quick-look.ts';
@@ -36,6 +38,7 @@ export async function exportModel(
     const { target, options: settled } = format;
     const options = { ...chosenOptions(format), ...settled, ...sight?.options };
     const group = groupOf(model); // the export keeps its values, whatever the person chooses meanwhile
+    const values = changedValues(model);
     const result = sight?.seenGlb
       ? await takePicture(model, sight.seenGlb, { target, options })
       : await model.export({ target, options });
@@ -45,7 +48,7 @@ export async function exportModel(
       if (target.startsWith('gcode')) reasons.push(tellChanges('It', changes));
       throw new Error(reasons.join(' ').trim());
     }
-    const before = shapeOf(model);
+    const tellNewShape = followShape(model, values);
     status.say(`Choose where the ${fileOf(format)} goes …`);
     const saved = await saveExport(model.path, result.files, {
       group,
@@ -56,7 +59,7 @@ export async function exportModel(
     const warnings = [
       tellChanges('It', sight?.seenGlb ? noChanges : changes),
       sight?.warning ?? '',
-      shapeOf(model) === before ? '' : 'The model has changed since. The file has it as it was.',
+      tellNewShape(),
       ...result.issues.map(({ message }) => (told.has(message) ? '' : message)),
     ].filter(Boolean);
     const program = saved.paths.find(isPrintProgram);
@@ -99,14 +102,16 @@ export async function exportDrawing(
 ): Promise<void> {
   try {
     const group = groupOf(model);
+    const tellNewShape = followShape(model);
     const file = drawingFile(svg);
     const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
+    status.say('Choose where the drawing goes …');
     const saved = await saveExport(model.path, files, {
       group,
       drawing: name,
       sources: sourcesOf(model),
     });
-    status.say(saved?.message ?? '');
+    status.say(saved?.message ?? '', { warnings: saved ? [tellNewShape()].filter(Boolean) : [] });
   } catch (error) {
     status.say(`The export failed. ${reasonOfEnd(error)}`);
   }
@@ -118,9 +123,26 @@ function fileOf({ title }: Format): string {
   return name === title ? `${title} file` : name.charAt(0).toLowerCase() + name.slice(1);
 }
 
-/** Tells one shape of the model from another: a dialog may wait behind the window while the person works on. */
-function shapeOf({ firstPicture, parameters }: OpenModel): string {
-  return JSON.stringify([firstPicture.value?.sources.files, parameters.values]);
+/**
+ * Tells later whether the model has changed since it had these values: a dialog may wait behind the window while the person
+ * works on.
+ */
+function followShape(model: OpenModel, values = changedValues(model)): () => string {
+  const sources = digestsOf(model);
+  return () =>
+    isEqual([digestsOf(model), changedValues(model)], [sources, values])
+      ? ''
+      : 'The model has changed since. The file has it as it was.';
+}
+
+/** Leaves out the record of values, which is written only after they have come into force. */
+function digestsOf({ firstPicture }: OpenModel): JsonObject {
+  const files = Object.entries(firstPicture.value?.sources.files ?? {});
+  return Object.fromEntries(files.filter(([path]) => !path.startsWith(parameterRecordsFolder)));
+}
+
+function changedValues({ parameters: { changes } }: OpenModel): JsonObject | undefined {
+  return changes && groupInForce(changes).values;
 }
 
 function sourcesOf({ firstPicture }: OpenModel): string[] {

@@ -1,0 +1,57 @@
+import type { SaveFilesRequest } from '@zorlen/page-channels';
+import { expect, test, vi } from 'vitest';
+import type { OpenModel } from '../model/open-model.ts';
+import { noChanges } from '../model/picture-changes.ts';
+import { exportDrawing, exportModel } from './exports.ts';
+import { Status } from './status.ts';
+
+const drawing = { svg: '<svg xmlns="http://www.w3.org/2000/svg" width="9mm" height="9mm"/>' };
+const stl = { target: 'stl', extension: 'stl', title: 'STL', options: {}, isCommon: true };
+
+const cases = [
+  { kind: 'model', changed: 'never', isOld: false },
+  { kind: 'model', changed: 'while it is exported', isOld: true },
+  { kind: 'model', changed: 'while the dialog waits', isOld: true },
+  { kind: 'drawing', changed: 'never', isOld: false },
+  { kind: 'drawing', changed: 'while the dialog waits', isOld: true },
+] as const;
+
+test.each(cases)('a $kind that changes $changed is saved with the right words', async (row) => {
+  const { kind, changed, isOld } = row;
+  const parameters = { changes: valuesOf(60), activeGroup: { value: 'default' } };
+  const change = (when: string) => {
+    if (changed === when) parameters.changes = valuesOf(75);
+  };
+  const files: Record<string, string> = { 'box.scad': 'a' };
+  const model = {
+    path: 'box.scad',
+    parameters,
+    firstPicture: { value: { sources: { files } } },
+    issues: { value: [] },
+    async export() {
+      change('while it is exported');
+      return { success: true, files: [{ name: 'model.stl', bytes: new Uint8Array() }], issues: [] };
+    },
+  } as unknown as OpenModel;
+  vi.stubGlobal('qivPage', {
+    async saveFiles({ files: exported }: SaveFilesRequest) {
+      expect(status.ofOthers.value.message).toMatch(/^Choose where/);
+      change('while the dialog waits');
+      files['.qiv/parameters/box.scad.json'] = 'b'; // the values from before the export are saved
+      return exported.map(({ name }) => name);
+    },
+  });
+  const status = new Status({} as never);
+  if (kind === 'drawing') await exportDrawing(model, drawing, { to: 'svg', status });
+  else {
+    const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
+    await exportModel(model, stl as never, { status, ...more });
+  }
+  expect(status.ofOthers.value.message).toMatch(/^Saved box/);
+  const warnings = ['The model has changed since. The file has it as it was.'];
+  expect(status.ofOthers.value.warnings).toEqual(isOld ? warnings : []);
+});
+
+function valuesOf(width: number) {
+  return { activeGroup: 'default', groups: { default: { values: { width } } } };
+}
