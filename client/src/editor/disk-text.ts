@@ -34,7 +34,10 @@ export async function findText(path: string, files: FileReader): Promise<FoundTe
     }
     return decoded
       ? { ...decoded, sha256: await sha256Of(bytes) }
-      : { problem: 'This text isn’t in UTF-8. Save it so in the program that wrote it.' };
+      : {
+          problem:
+            'This text isn’t in UTF-8. To edit it here, save it so in another text editor first.',
+        };
   } catch (error) {
     return isNotFoundError(error) ? undefined : { problem: reasonOf(error) };
   }

@@ -230,7 +230,7 @@ test.each([
   [
     'another encoding',
     Uint8Array.of(0x6d, 0xfc, 0x6c, 0x6c),
-    'This text isn’t in UTF-8. Save it so in the program that wrote it.',
+    'This text isn’t in UTF-8. To edit it here, save it so in another text editor first.',
   ],
   ['what stands for a large file', bytesOf(pointer), 'What is in this file is still to come.'],
 ])('%s is not opened as text', async (_, bytes, problem) => {

@@ -10,12 +10,19 @@ export function answerDrops(): void {
     event.preventDefault();
     event.stopPropagation();
     const [file] = carried.files; // until it is let go, the browser doesn't tell
-    if (event.type === 'drop' && file) showNotice(wayFor(file.name));
+    if (event.type !== 'drop' || !file) return;
+    const isFolder = carried.items[0]?.webkitGetAsEntry()?.isDirectory === true;
+    showNotice(wayFor(file.name, isFolder));
   };
   for (const type of ['dragover', 'drop'] as const) addEventListener(type, answer, true);
 }
 
-function wayFor(name: string): string {
+function wayFor(name: string, isFolder: boolean): string {
+  if (!isFolder && /\.(?:zip|rar|7z|tar|t?gz)$/i.test(name)) {
+    return `Unpack “${name}” with your file manager, and open the folder that comes out of it by “Open …”.`;
+  }
   if (shownProject.value) return `Bring “${name}” into the project by “Import …”.`;
-  return `Open the folder that “${name}” lies in by “Open …”.`;
+  return isFolder
+    ? `Open “${name}” by “Open …”.`
+    : `Open the folder that “${name}” lies in by “Open …”.`;
 }
