@@ -278,7 +278,12 @@ function Operations({ entry }: Pick<MachineProps, 'entry'>) {
   if (operations.length === 0) return null;
   return (
     <section class="operations">
-      <button type="button" class="fold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <button
+        type="button"
+        class="fold"
+        aria-expanded={isOpen}
+        onClick={({ detail }) => detail < 2 && setOpen(!isOpen)}
+      >
         Recent commands
       </button>
       <ul>

@@ -17,7 +17,15 @@ export function Menu({ label, buttonProps = {}, class: ownClass, children }: Men
   const [menuId] = useState(() => `menu-${(menus += 1)}`); // `useId` gives each tab of the window the same ones
   return (
     <>
-      <button type="button" aria-haspopup="menu" popovertarget={menuId} {...buttonProps}>
+      <button
+        type="button"
+        aria-haspopup="menu"
+        popovertarget={menuId}
+        onClickCapture={(event) => {
+          if (event.detail > 1) event.preventDefault(); // a double click opens it, too
+        }}
+        {...buttonProps}
+      >
         {label}
       </button>
       <div

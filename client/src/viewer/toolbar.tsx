@@ -49,7 +49,9 @@ export function Toolbar({ state, views }: ViewMenuProps) {
               class={effect && 'acting'}
               title={effect ?? tools[name].hint}
               aria-pressed={name === open}
-              onClick={() => state.toggleTool(name)}
+              onClick={({ detail }) => {
+                if (detail < 2) state.toggleTool(name); // a double click opens it, too
+              }}
             >
               {tools[name].title}
             </button>
