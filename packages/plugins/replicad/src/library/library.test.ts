@@ -43,6 +43,15 @@ test('a solid is hollowed out where it is opened', () => {
   expect(() => hollow(11)).toThrow('Could not shell, no face was selected');
 });
 
+test.each([1, 2, 3])('a thread %d mm deep has its teeth as they are drawn', (depth) => {
+  const tooth = draw([0, -1]).lineTo([depth, 0]).lineTo([0, 1]).close();
+  const thread = library
+    .sketchHelix(4, 8, 20)
+    .sweepSketch((plane) => tooth.sketchOnPlane(plane) as Sketch, { frenet: true });
+  const [[left], [right]] = thread.boundingBox.bounds;
+  expect(right - left).toBeCloseTo(2 * (20 + depth), 1);
+});
+
 test('a cup that becomes narrower keeps its wall up to the rim', () => {
   const outline = (size: number, radius: number, height: number) =>
     drawRoundedRectangle(size, size, radius).sketchOnPlane('XY', height) as Sketch;

@@ -208,11 +208,16 @@ export function selectBeforeChange(
       const normal = this.wire.tangentAt(1e-9).multiply(-1).normalize();
       const xDirection = normal.cross(this.defaultDirection).multiply(-1);
       const profile = asModelCode(sketchOnPlane)(new Plane(start, xDirection, normal), start);
+      // OpenCascade turns a profile until it is across the path. On a round path or a helix it also turns one that is, by 180°,
+      // if it is deeper than wide: a thread then gets its teeth the wrong way round.
+      const isAcross =
+        profile instanceof Sketch && Math.abs(profile.defaultDirection.dot(normal)) > 1 - 1e-9;
+      const settings = isAcross ? { forceProfileSpineOthogonality: false, ...config } : config;
       const swept = answerStep({
         op: 'Sketch.sweepSketch',
         receiver: this,
-        values: () => [profile, config],
-        compute: () => sweepSketch.call(this, () => profile, config),
+        values: () => [profile, settings],
+        compute: () => sweepSketch.call(this, () => profile, settings),
         deterministicErrors: true,
       });
       this.delete();
