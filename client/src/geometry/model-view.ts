@@ -238,8 +238,9 @@ export class ModelView {
       });
       model.cut(this.#cuts);
       const bounds = model.reach.getBoundingSphere(new Sphere());
-      const surfaces = settings['display.surfaces'] ? model.drawnSurfaces : [];
-      this.#caps = createSectionCaps(surfaces, this.#cuts, bounds);
+      this.#caps = settings['display.surfaces']
+        ? createSectionCaps(model, this.#cuts, bounds)
+        : new Group();
       this.#ground = createGround(bounds, settings);
       this.#scene.add(this.#caps, this.#ground);
     }

@@ -20,6 +20,7 @@ import {
 } from 'three';
 import { clippingPlanesOf, type Cut } from './cuts.ts';
 import { createSectionLines, type CutFace } from './section-lines.ts';
+import type { ShownModel } from './shown-model.ts';
 import { solidsOf } from './solids-of.ts';
 
 const HATCH_PIXELS = 9; // from line to line
@@ -30,14 +31,14 @@ const HATCH_PIXELS = 9; // from line to line
  * plane there. The geometry itself is never cut, so a cut can be moved as fast as the model is drawn.
  */
 export function createSectionCaps(
-  surfaces: readonly Mesh[],
+  { drawnSurfaces, seenSurfaces }: Pick<ShownModel, 'drawnSurfaces' | 'seenSurfaces'>,
   cuts: readonly Cut[],
   bounds: Sphere,
 ): Group {
   const caps = new Group();
   const faces = cuts.flatMap((cut) => facesOf(cut, cuts));
   let order = 0;
-  for (const solid of solidsOf(surfaces)) {
+  for (const solid of solidsOf(drawnSurfaces)) {
     for (const face of faces) {
       order += 3; // each counts by itself
       for (const surface of solid) {
@@ -49,8 +50,8 @@ export function createSectionCaps(
       caps.add(createCap(solid[0]!, face, bounds, order + 2));
     }
   }
-  for (const face of faces) caps.add(createSectionLines(surfaces, face));
-  return caps;
+  const lines = faces.flatMap((face) => createSectionLines(seenSurfaces, face));
+  return lines.length > 0 ? caps.add(...lines) : caps;
 }
 
 /** A wedge opens each of its planes only as far as the other one. */

@@ -8,6 +8,7 @@ import {
   type Plane,
 } from 'three';
 import { clippingPlanesOf, type Cut } from './cuts.ts';
+import { solidsOf } from './solids-of.ts';
 
 const MOST_TRIANGLES = 500_000; // more would hold up the page while the cut moves
 
@@ -23,23 +24,30 @@ export interface SectionLinesData {
   readonly others: readonly Cut[];
 }
 
-/** The outline of what is cut open. */
+/**
+ * The outlines of what is cut open. Each solid has its own: where a pin touches its hole, nobody could tell which of the
+ * lines there belong to one edge.
+ */
 export function createSectionLines(
   surfaces: readonly Mesh[],
   { plane, others }: CutFace,
-): LineSegments {
-  const ends: number[] = [];
+): LineSegments[] {
   const count = surfaces.reduce((sum, { geometry }) => sum + cornerCountOf(geometry) / 3, 0);
-  if (count <= MOST_TRIANGLES) for (const surface of surfaces) addOutline(surface, plane, ends);
-  const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new BufferAttribute(new Float32Array(ends), 3));
-  const material = new LineBasicMaterial({
-    color: '#000',
-    clippingPlanes: clippingPlanesOf(others),
+  if (count > MOST_TRIANGLES) return [];
+  return solidsOf(surfaces).flatMap((solid) => {
+    const ends: number[] = [];
+    for (const surface of solid) addOutline(surface, plane, ends);
+    if (ends.length === 0) return [];
+    const geometry = new BufferGeometry();
+    geometry.setAttribute('position', new BufferAttribute(new Float32Array(ends), 3));
+    const material = new LineBasicMaterial({
+      color: '#000',
+      clippingPlanes: clippingPlanesOf(others),
+    });
+    const lines = new LineSegments(geometry, material);
+    lines.userData = { others } satisfies SectionLinesData;
+    return lines;
   });
-  const lines = new LineSegments(geometry, material);
-  lines.userData = { others } satisfies SectionLinesData;
-  return lines;
 }
 
 function addOutline({ geometry, matrixWorld }: Mesh, plane: Plane, ends: number[]): void {

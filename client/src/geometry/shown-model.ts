@@ -179,6 +179,11 @@ export class ShownModel {
     return surfaces;
   }
 
+  /** The surfaces that are seen, each by itself. */
+  get seenSurfaces(): readonly Mesh[] {
+    return seenShapesIn(this.#content).filter((shape) => shape instanceof Mesh);
+  }
+
   display({ surfaces, lines, matcap }: Display): void {
     for (const [shape, material] of this.#materials) {
       const isSurface = shape instanceof Mesh;

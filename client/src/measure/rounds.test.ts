@@ -1,6 +1,15 @@
-import { BufferGeometry, Float32BufferAttribute, LineSegments, Vector3 } from 'three';
+import {
+  BufferGeometry,
+  CylinderGeometry,
+  Float32BufferAttribute,
+  LineSegments,
+  Mesh,
+  Plane,
+  Vector3,
+} from 'three';
 import { expect, test } from 'vitest';
-import { edgeWithId } from './edges.ts';
+import { createSectionLines } from '../geometry/section-lines.ts';
+import { edgeAt, edgeWithId } from './edges.ts';
 import { describeEdge } from './features.ts';
 import { followRound, isClosed } from './rounds.ts';
 
@@ -55,4 +64,15 @@ test.each<[name: string, others: readonly Arc[]]>([
       expect(isClosed(points)).toBe(true);
     }
   }
+});
+
+test('a pin and its hole are a circle each where both are cut open', () => {
+  const solids = [1, 2].map(() => new Mesh(new CylinderGeometry(0.003, 0.003, 0.01)));
+  const plane = new Plane(new Vector3(0, 1, 0), 0.001);
+  const outlines = createSectionLines(solids, { plane, others: [] });
+  expect(outlines.map((lines) => describeEdge(edgeAt(lines, 5).points))).toEqual(
+    solids.map(() =>
+      expect.objectContaining({ kind: 'arc', isWhole: true, radius: expect.closeTo(0.003, 6) }),
+    ),
+  );
 });
