@@ -1,5 +1,6 @@
 import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { isPlainRecord } from '@zorlen/core';
+import { splitFileName } from '../file-name.ts';
 import { showNotice } from '../notice/state.ts';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
@@ -42,7 +43,7 @@ export function SaveExport({ modelPath, files, project }: SaveExportProps) {
 
 /** Several exports of one model stand below each other. */
 function formatOf([file]: readonly ExportedFile[]): string {
-  const ending = file!.name.slice(file!.name.indexOf('.') + 1);
+  const ending = splitFileName(file!.name)[1].slice(1);
   return formats[ending] ?? ending.toUpperCase();
 }
 

@@ -1,5 +1,6 @@
 import { render, type ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
+import { splitFileName } from '../file-name.ts';
 
 export interface TextQuestion {
   readonly title: string;
@@ -119,8 +120,8 @@ export function Buttons({
 /** Selects a file's name without its ending, which people seldom change. */
 function selectStem(field: HTMLInputElement): void {
   field.focus();
-  const end = field.value.indexOf('.');
-  field.setSelectionRange(0, end > 0 ? end : field.value.length);
+  const [, ending] = splitFileName(field.value);
+  field.setSelectionRange(0, field.value.length - ending.length);
 }
 
 /** Shows a dialog until it is closed, and gives the last answer of its content. */

@@ -1,4 +1,4 @@
-import { codeOf, fileNameOf, messageOf, randomUuid, type JsonObject } from '@zorlen/core';
+import { codeOf, messageOf, randomUuid, type JsonObject } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import { modelExtensionsOf } from '@zorlen/desktop-runtime/kernel-ids';
 import type {
@@ -6,6 +6,7 @@ import type {
   MachineDirectoryEntry,
   MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
+import { splitFileName } from '../file-name.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { tellChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { connectAgentHost } from '../project/agent-channel.ts';
@@ -63,10 +64,10 @@ export async function planPrint(
             throw new Error([...reasons, tellChanges('It', changes)].join(' ').trim());
           }
           const [program] = result.files;
-          const [stem] = fileNameOf(targetFile).split('.');
+          const [stem] = splitFileName(targetFile);
           const set = { toolCallId, targetFile, format: to };
           const saved = await writeArtifactSet(
-            { ...set, files: [{ ...program!, name: `${stem || 'model'}.${to}` }] },
+            { ...set, files: [{ ...program!, name: `${stem}.${to}` }] },
             { writeBinaryFile: (path, bytes) => files.writeFile(path, bytes) },
           );
           if (!saved) throw new Error('The program couldn’t be saved in the project.');

@@ -1,6 +1,7 @@
 import { joinRootedPath } from '@zorlen/core';
 import type { ImportEntry, NodeFsProviderClient } from '@zorlen/filesystem/client';
 import type { EntryReceipt } from '@zorlen/types';
+import { splitFileName } from '../file-name.ts';
 import type { Project } from './project.ts';
 
 const BATCH_FILES = 256; // copied with one request
@@ -42,7 +43,7 @@ async function importFile(
   files: NodeFsProviderClient,
   { grant, name }: ImportChoice,
 ): Promise<string> {
-  const path = await freeName(files, name);
+  const path = await freeName(files, ...splitFileName(name));
   const chosen = await chosenFiles(files, { grant, folder: '', target: '' });
   const [receipt] = await copyFiles(files, grant, [{ ...chosen[0]!, path }]);
   // The file may have been chosen in the project itself.
@@ -100,10 +101,9 @@ async function chosenFiles(
 }
 
 /** "arm.ts", or "arm 2.ts" when there is one already. */
-async function freeName(files: NodeFsProviderClient, name: string): Promise<string> {
-  const [stem, ...extensions] = name.split('.');
-  for (let count = 2, free = name; ; count += 1) {
+async function freeName(files: NodeFsProviderClient, stem: string, ending = ''): Promise<string> {
+  for (let count = 2, free = stem + ending; ; count += 1) {
     if (!(await files.exists(free))) return free;
-    free = [`${stem} ${count}`, ...extensions].join('.');
+    free = `${stem} ${count}${ending}`;
   }
 }

@@ -17,6 +17,15 @@ const cases: readonly [exported: string[], origin: ExportOrigin, saved: string[]
   [['Skin.stl', 'Core.stl'], {}, ['case/Skin.stl', 'case/Core.stl']],
 ];
 
+test.each([
+  ['boards/Model B v1.2 (maker).STEP', 'Model B v1.2 (maker).stl'],
+  ['hook.left.js', 'hook.left.stl'],
+  ['arm.replicad.ts', 'arm.stl'],
+])('the mesh of %s is saved as %s', async (model, name) => {
+  const { paths } = (await saveExport(model, [{ name: 'model.stl', bytes: new Uint8Array() }]))!;
+  expect(paths).toEqual([`/home/${name}`]);
+});
+
 test.each(cases)('%j of a model with %j are saved as %j', async (exported, origin, saved) => {
   const files = exported.map((name) => ({ name, bytes: new Uint8Array() }));
   const { paths } = (await saveExport('parts/case.scad', files, origin))!;

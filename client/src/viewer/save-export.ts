@@ -1,5 +1,6 @@
 import { fileNameOf } from '@zorlen/core';
 import type { SaveFilesRequest } from '@zorlen/page-channels';
+import { splitFileName } from '../file-name.ts';
 import { currentPlace } from '../project/place.ts';
 import { nameForFile, nameOfValue } from './name-for-file.ts';
 
@@ -30,7 +31,7 @@ export async function saveExport(
   { group, drawing, sources = [] }: ExportOrigin = {},
 ): Promise<SavedExport | undefined> {
   const stem = [
-    stemOf(modelPath),
+    splitFileName(modelPath)[0],
     group !== undefined && nameOfValue(group),
     drawing !== undefined && nameForFile(drawing),
   ]
@@ -65,21 +66,16 @@ function inFolder(files: Files, stem: string): Files {
 
 /** "model.step" of "parts/arm.replicad.ts" is "arm.step". */
 function renamed(fileName: string, stem: string): string {
-  return stem + fileName.slice(fileName.indexOf('.'));
+  return stem + splitFileName(fileName)[1];
 }
 
 /** "arm 2.step" for a model that builds on an "arm.step", which it would find changed the next time. */
 function besideSources(name: string, sources: readonly string[]): string {
   const taken = new Set(sources.map((path) => fileNameOf(path).toLowerCase()));
-  const [stem, ...endings] = name.split('.');
+  const [stem, ending] = splitFileName(name);
   let free = name;
   for (let count = 2; taken.has(free.toLowerCase()); count += 1) {
-    free = [`${stem} ${count}`, ...endings].join('.');
+    free = `${stem} ${count}${ending}`;
   }
   return free;
-}
-
-function stemOf(path: string): string {
-  const [name] = fileNameOf(path).split('.');
-  return name || 'model';
 }

@@ -1,4 +1,5 @@
-import { fileNameOf, parentPathOf } from '@zorlen/core';
+import { parentPathOf } from '@zorlen/core';
+import { splitFileName } from '../file-name.ts';
 import { isModelName, isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 
 /**
@@ -19,7 +20,7 @@ export function firstModels(paths: readonly string[]): readonly string[] {
 
 /** Exports add values to the name of their source, as "carriage-600.stl", or a number. */
 function isNamedAfter(path: string, source: string): boolean {
-  const [stem = '', sourceStem = ''] = [path, source].map((one) => fileNameOf(one).split('.')[0]);
+  const [[stem], [sourceStem]] = [splitFileName(path), splitFileName(source)];
   const isAlike = stem === sourceStem || /^[- ]/.test(stem.slice(sourceStem.length));
   return parentPathOf(path) === parentPathOf(source) && stem.startsWith(sourceStem) && isAlike;
 }

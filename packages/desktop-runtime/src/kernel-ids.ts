@@ -24,6 +24,12 @@ const nativeKernels = {
 // The ids stand here for processes that load no kernel.
 export const desktopKernelIds: readonly string[] = Object.keys(kernels);
 
+/** What the names of all kernels' models end in, also of those that this copy of Qiv hasn't. */
+export const knownModelExtensions: readonly string[] = Object.values({
+  ...kernels,
+  ...nativeKernels,
+}).flat();
+
 /** What the names of these kernels' models end in, in the order of the kernels. */
 export function modelExtensionsOf(kernelIds: readonly string[]): string[] {
   const known = new Map<string, readonly string[]>(
