@@ -1,12 +1,13 @@
 import { Group, Mesh, MeshBasicMaterial } from 'three';
+import { clippingPlanesOf, type Cut } from '../geometry/cuts.ts';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
 
-/** Lays a veil over a part. The returned function takes it off. */
+/** Lays a veil over what is left of a part. The returned function takes it off. */
 export function highlightPart(
   view: ModelView,
   model: ShownModel | undefined,
-  id: string | undefined,
+  { id, cuts }: { readonly id: string | undefined; readonly cuts: readonly Cut[] },
 ): (() => void) | undefined {
   const part = model?.parts.find((part) => part.id === id);
   if (!part) return undefined;
@@ -15,6 +16,7 @@ export function highlightPart(
     transparent: true,
     opacity: 0.35,
     depthWrite: false,
+    clippingPlanes: clippingPlanesOf(cuts),
   });
   const veils = new Group();
   part.node.traverse((node) => {

@@ -59,7 +59,7 @@ export function PartsTool({ state, solids: { parts } }: ToolProps) {
           </li>
         ))}
       </ul>
-      {hidden.size > 0 && (
+      {parts.some(({ id }) => hidden.has(id)) && (
         <button type="button" onClick={() => (options.hidden.value = new Set())}>
           Show all
         </button>

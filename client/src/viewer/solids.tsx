@@ -114,7 +114,10 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
     const part = solids.value?.parts.find(({ id }) => id === state.selected.value);
     if (part && !solids.value!.isSeen(part)) state.selected.value = undefined;
   });
-  follow(() => highlightPart(view, solids.value, state.selected.value));
+  follow(() => {
+    const cuts = options.cuts.value.flatMap(toCuts);
+    return highlightPart(view, solids.value, { id: state.selected.value, cuts });
+  });
 }
 
 function lookBy(orbit: OrbitCamera, camera: ViewCamera): void {
