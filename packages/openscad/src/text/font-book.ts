@@ -43,6 +43,10 @@ const ownStyles: Readonly<Record<string, string>> = {
   'Bold Italic': '700Bold_Italic',
 };
 
+/** What may follow a family's name without telling of other letters. "Arial Black" and "Arial Narrow" are other fonts. */
+const sameLetters =
+  /\b(?:new|roman|serif|unicode|mt|ms|ps|regular|bold|italic|oblique|bolditalic)(?:mt)?\b/gi;
+
 const ownFonts = new Map<string, Font>();
 
 export interface FoundFont {
@@ -115,9 +119,10 @@ function plainName(name: string): string {
 }
 
 function findOwn(name: string): FoundFont {
-  const family = name.split(':')[0]!.trim();
+  const family = name.split(/[:,]/)[0]!.trim();
   const known = ownFamilies.find(({ names }) => names.test(family));
-  const { name: found, folder, lineHeight } = known ?? sans;
+  const { name: found, folder, lineHeight, names } = known ?? sans;
+  const rest = family.replace(names, '').replaceAll(sameLetters, '');
   const isBold = /bold|black|heavy/i.test(name);
   const isItalic = /italic|oblique/i.test(name);
   const style = `${isBold ? 'Bold' : ''}${isItalic ? ' Italic' : ''}`.trim() || 'Regular';
@@ -126,7 +131,7 @@ function findOwn(name: string): FoundFont {
     id,
     family: found,
     style,
-    isSubstitute: known === undefined,
+    isSubstitute: known === undefined || /\p{L}/u.test(rest),
     lineHeight,
     read: () => ownFonts.getOrInsertComputed(id, () => readOwnFont(folder, ownStyles[style]!)),
   };

@@ -63,6 +63,19 @@ test('a text is written with a font of the project, and without it in another on
   expect(volume).toBeCloseTo(other.volume);
 });
 
+test.each([
+  ['Arial', false],
+  ['Arial-BoldMT', false],
+  ['Times New Roman:style=Bold', false],
+  ['Helvetica, sans-serif', false],
+  ['Arial Black', true],
+  ['Liberation Sans Narrow', true],
+  ['微软雅黑', true],
+])('whether another font takes the place of %s is told', async (name, isTold) => {
+  const { diagnostics } = await renderModel(`linear_extrude(1) text("O", font = "${name}");`);
+  expect(diagnostics.some(({ message }) => message.includes("isn't there"))).toBe(isTold);
+});
+
 test('Hebrew begins at the right unless other letters stand beside it, and accents join letters', async () => {
   const drawn = async (text: string, direction = '') => {
     const { bytes } = await renderModel(`text("${text}", direction = "${direction}");`);
