@@ -109,6 +109,9 @@ function createCap(
     color: color ?? '#999',
     side: DoubleSide,
     clippingPlanes: clippingPlanesOf(others),
+    polygonOffset: true, // its outline lies in it, and would be hidden here and there
+    polygonOffsetFactor: 1,
+    polygonOffsetUnits: 1,
     stencilWrite: true,
     stencilRef: 0,
     stencilFunc: NotEqualStencilFunc,
