@@ -328,8 +328,9 @@ export class Dock {
         const close = () => api.close();
         render(<TabTitle tab={tab} label={label} onClose={close} />, element);
         endNaming = effect(() => {
-          const { title, isUnsaved } = label.value;
-          api.setTitle(isUnsaved ? `${title}, not saved yet` : title); // for screen readers
+          const { title, folder, isUnsaved } = label.value;
+          const words = [title, folder && `in ${folder}`, isUnsaved && 'not saved yet'];
+          api.setTitle(words.filter(Boolean).join(', ')); // for screen readers
         });
         element.addEventListener('dblclick', () => this.keep(tab.value));
         element.addEventListener('auxclick', ({ button }) => {

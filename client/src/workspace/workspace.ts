@@ -1,5 +1,5 @@
 import { computed, effect, signal, untracked, type ReadonlySignal } from '@preact/signals';
-import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
+import { createSerialQueue, fileNameOf, isAtOrBelow } from '@zorlen/core';
 import type { RevisionEvent } from '@zorlen/revisions/channel';
 import { defaultLayoutFor, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
@@ -183,6 +183,8 @@ export class Workspace {
     }
     const { value: model } = this.chosenModel;
     if (model !== undefined && isAtOrBelow(model, from)) this.#choose(moved(model));
+    // "cup.scad.txt" becomes a model by its new name alone, beside the picture of another one.
+    if (to === this.#latest && !isModelName(from)) void this.#showIfModel(to);
   }
 
   /** Whoever changes the model sees what comes of it, though an earlier point or a program has taken the place of its view. */
@@ -413,6 +415,9 @@ function wayToShape(path: string): string | undefined {
   }
   if (/\.kicad_pcb$/i.test(path)) {
     return 'A KiCad board opens as text. To see it here, export it from KiCad as a STEP file, and open that.';
+  }
+  if (/\.(?:zip|rar|7z|tar|t?gz)$/i.test(path)) {
+    return `To see what is in “${fileNameOf(path)}”, unpack it with your file manager.`;
   }
   return undefined;
 }
