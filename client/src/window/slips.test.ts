@@ -1,0 +1,51 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { debugPage } from '../../../src/main/fixtures/driven-app.ts';
+import { shareProject } from '../../../src/main/fixtures/share-project.ts';
+
+const openProject = shareProject();
+
+test('a dropped file leaves the text alone, and what opens by a click opens by two', async () => {
+  const { app, folder } = await openProject();
+  const text = 'width = 60;\ncube(width);\n';
+  writeFileSync(join(folder, 'box.scad'), text);
+  mkdirSync(join(folder, 'parts'));
+  writeFileSync(join(folder, 'parts/wheel.scad'), 'sphere(9);');
+  await app.openModel('box.scad');
+  await app.until(
+    `document.querySelector('.toolbar') !== null && document.querySelector('.cm-line') !== null`,
+  );
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const placeOf = async (selector: string) => {
+    const place = await app.inPage(`{
+      const { x, y, width, height } = document.querySelector('${selector}').getBoundingClientRect();
+      ({ x: x + Math.min(width / 2, 30), y: y + height / 2 });
+    }`);
+    return place as { x: number; y: number };
+  };
+
+  const data = { items: [], files: [join(folder, 'parts/wheel.scad')], dragOperationsMask: 1 };
+  const onText = { ...(await placeOf('.cm-line')), data };
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await debug('Input.dispatchDragEvent', { type, ...onText });
+  }
+  await app.until(`document.body.innerText.includes('Bring “wheel.scad” into the project by')`);
+  expect(await app.inPage(`document.querySelector('.cm-content').innerText`)).toContain(
+    'width = 60;\ncube(width);',
+  );
+  expect(readFileSync(join(folder, 'box.scad'), 'utf8')).toBe(text);
+
+  for (const [button, opened] of [
+    ['#files [title="parts"]', '#files [title="parts/wheel.scad"]'],
+    ['.toolbar [aria-pressed]', '.tool'],
+    ['.export', '.menu:popover-open'],
+  ] as const) {
+    const mouse = { ...(await placeOf(button)), button: 'left' };
+    for (const clickCount of [1, 2]) {
+      await debug('Input.dispatchMouseEvent', { ...mouse, clickCount, type: 'mousePressed' });
+      await debug('Input.dispatchMouseEvent', { ...mouse, clickCount, type: 'mouseReleased' });
+    }
+    await app.until(`document.querySelector('${opened}') !== null`);
+  }
+});
