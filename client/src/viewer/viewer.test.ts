@@ -101,6 +101,24 @@ test('the part under the pointer is named, and a double click measures it once',
   await app.press('.toolbar', 'Measure');
 });
 
+test('a box is ticked also by a hand that slips on its words', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'plate.scad'), 'cube([40, 40, 4]);');
+  await app.openModel('plate.scad');
+  await app.press('.toolbar', 'Cut');
+  await app.until(`document.querySelector('.cut > .tick')`);
+  const { x, y } = (await app.inPage(`{
+    const { x, y, width, height } = document.querySelector('.cut > .tick').getBoundingClientRect();
+    ({ x: x + width / 2, y: y + height / 2 });
+  }`)) as { readonly x: number; readonly y: number };
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const mouse = { button: 'left', buttons: 1, clickCount: 1, y };
+  await debug('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed', x });
+  await debug('Input.dispatchMouseEvent', { ...mouse, type: 'mouseMoved', x: x + 1 });
+  await debug('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased', x: x + 1 });
+  await app.until(`document.querySelector('.cut input').checked`);
+});
+
 test('an export doesn’t take the place of a file that its model builds on', async () => {
   const { app, folder } = await openProject();
   const original = `solid lid
