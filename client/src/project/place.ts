@@ -27,7 +27,9 @@ export async function readPlaces(): Promise<void> {
   }
   const { last, recent } = takeOldPlaces();
   for (const place of recent.toReversed()) change({ keep: place });
-  if (last) change({ keep: last });
+  if (!last) return;
+  change({ keep: last });
+  places = (await qivPage.controlPlaces().catch(() => undefined)) ?? places; // with the folders that were chosen before
 }
 
 /** Remembers the place for the next start. */

@@ -5,11 +5,15 @@ import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { changePlaces, placesChannel, toPlace, toPlaces } from '@zorlen/page-channels';
 import type { KeptPlaces, PlacesChange } from '@zorlen/page-channels';
+import type { ProjectRootRegistry } from '../admission/roots.ts';
 
 export interface PlacesOptions {
   readonly shell: Pick<Shell, 'handle'>;
   readonly log: Pick<DiagnosticsLog, 'log'>;
   readonly path: string;
+  readonly registry: Pick<ProjectRootRegistry, 'roots'>;
+  /** Open without anyone choosing it, so that it is no project to come back to. */
+  readonly homeRoot: string;
   readonly retryMilliseconds?: number;
 }
 
@@ -21,9 +25,14 @@ export function answerPlaces({
   shell,
   log,
   path,
+  registry,
+  homeRoot,
   retryMilliseconds = 30_000,
 }: PlacesOptions): void {
   const inOrder = createSerialQueue();
+  // The first versions kept no list of projects, only the folders that the person chose, the latest last.
+  const chosen = registry.roots().filter((root) => root !== homeRoot);
+  const fromBefore: KeptPlaces = { recent: chosen.toReversed().map((root) => ({ root })) };
   let places: KeptPlaces | undefined;
   let retry: NodeJS.Timeout | undefined;
   const reading = readPlaces(path).then(
@@ -47,7 +56,7 @@ export function answerPlaces({
     await reading;
     const change = toChange(request);
     if (change) {
-      places = changePlaces(places ?? { recent: [] }, change);
+      places = changePlaces(places ?? fromBefore, change);
       await inOrder(write);
     }
     return places;
