@@ -9,6 +9,8 @@ const headerSchema = z.object({
       color: z.string().nullable(),
       opacity: z.number().nullable(),
       isBroken: z.boolean(),
+      /** The least and the greatest corner, where the triangles end short of them. */
+      bounds: z.tuple([z.array(z.number()), z.array(z.number())]).nullable(),
       /** Indices of each face, and numbers of each edge. */
       faceSizes: z.array(z.int().min(0)),
       edgeSizes: z.array(z.int().min(0)),
@@ -39,7 +41,7 @@ export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): MeshedPart[] {
     at += 4 * length;
     return new Numbers(buffer, start, length);
   };
-  return parts.map(({ name, color, opacity, isBroken, faceSizes, edgeSizes }) => {
+  return parts.map(({ name, color, opacity, isBroken, bounds, faceSizes, edgeSizes }) => {
     const vertices = next(Float32Array);
     const normals = next(Float32Array);
     const triangles = next(Uint32Array);
@@ -49,6 +51,7 @@ export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): MeshedPart[] {
       isBroken,
       ...(color !== null && { color }),
       ...(opacity !== null && { opacity }),
+      ...(bounds && { bounds: { min: bounds[0], max: bounds[1] } }),
       faces: { vertices, normals, triangles, faceGroups: groupsOf<FaceGroup>(faceSizes, 'faceId') },
       edges: { lines, edgeGroups: groupsOf<EdgeGroup>(edgeSizes, 'edgeId') },
     };

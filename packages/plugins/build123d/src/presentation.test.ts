@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
-import { readCadTopology } from '@zorlen/gltf/topology';
+import { readCadTopology, type ExactBoundsExtras } from '@zorlen/gltf/topology';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
 import type { KernelRegistration } from '@zorlen/runtime';
@@ -52,6 +52,14 @@ def main():
 const models = {
   'car.py': car,
   'ball.py': 'from build123d import Sphere\nresult = Sphere(40) - Sphere(39)',
+  'round.py': `
+from build123d import Align, Box, Cylinder, Pos, Sphere, Torus
+corner = (Align.MIN, Align.MIN, Align.MIN)
+result = {
+  "Cup": Cylinder(35, 100) - Pos(0, 0, 2) * Cylinder(32, 100),
+  "Ball": Pos(100, 0, 0) * Sphere(7),
+  "Ring": Pos(0, 100, 0) * Torus(30, 4),
+  "Box": Box(3, 4, 5, align=corner)}`,
   'by-variable.py': `${box}\nmechanism = hinge`,
   'by-function.py': `${box}\ndef mechanism(lid):\n  return {**hinge, "links": {**hinge["links"], "lid": {"shapes": [lid]}}}`,
   'one-of-two.py': `${twoLids}\nmechanism = hinge`,
@@ -106,6 +114,16 @@ describe.runIf(canUseLibrary)('a Python model', () => {
   ])('has walls as thick as they are: %s', async (entry, tessellation, exact) => {
     const glb = await glbOf(await kernel.evaluate(entry), kernel, { tessellation });
     expect(meshVolumeOf(glb) / exact).toBeCloseTo(1, 2);
+  });
+
+  test('tells the true size of round parts, whose triangles end short of it', async () => {
+    const { meshes } = readGlbJson(await glbOf(await kernel.evaluate('round.py')));
+    const sizes = meshes!.map(({ primitives }) => {
+      const { qivExactBounds: exact } = primitives[0]!.extras as Partial<ExactBoundsExtras>;
+      return exact?.max.map((end, axis) => Number(((end - exact.min[axis]!) * 1000).toFixed(4)));
+    });
+    // Lengths are in metres there, and the second one is the height.
+    expect(sizes).toEqual([[70, 100, 70], [14, 14, 14], [68, 8, 68], undefined]);
   });
 
   test('tells which of its solids are broken', async () => {

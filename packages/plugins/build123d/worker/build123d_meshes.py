@@ -14,13 +14,16 @@ from OCP.BRepBndLib import BRepBndLib
 from OCP.BRepMesh import BRepMesh_IncrementalMesh
 from OCP.BRepTools import BRepTools
 from OCP.GCPnts import GCPnts_TangentialDeflection
-from OCP.GeomAbs import GeomAbs_SurfaceType
+from OCP.GeomAbs import GeomAbs_CurveType, GeomAbs_SurfaceType
 from OCP.TopAbs import TopAbs_Orientation, TopAbs_ShapeEnum
 from OCP.TopExp import TopExp_Explorer
 from OCP.TopLoc import TopLoc_Location
 from OCP.TopoDS import TopoDS
 
 _TRIES = 4
+_NOTICEABLE_MILLIMETRES = 1e-3  # sizes are shown to a hundredth
+_ROUND_CURVES = (GeomAbs_CurveType.GeomAbs_Circle, GeomAbs_CurveType.GeomAbs_Ellipse)
+_BULGING_SURFACES = (GeomAbs_SurfaceType.GeomAbs_Sphere, GeomAbs_SurfaceType.GeomAbs_SurfaceOfRevolution)
 
 
 @dataclass
@@ -56,6 +59,54 @@ def diagonal_of(parts):
         if part.shape:
             BRepBndLib.Add_s(part.shape.wrapped, box, False)
     return 0 if box.IsVoid() else math.sqrt(box.SquareExtent())
+
+
+def exact_bounds(part, vertices):
+    """The least and the greatest corner of a part whose mesh ends short of it, as that of a round one does.
+
+    Exact boxes take long. But parts reach furthest along circles that are edges of theirs, or are balls and turned
+    profiles, so only those are measured. Free forms keep the box of their mesh.
+    """
+    if not part.shape or len(vertices) == 0:
+        return None
+    points = vertices.reshape(-1, 3).astype("f8")
+    bounds = numpy.array([points.min(axis=0), points.max(axis=0)])
+    if not _reaches_beyond(bounds, _box_of(part.shape.wrapped)):
+        return None
+    is_larger = False
+    for each in _round_parts(part.shape):
+        if _reaches_beyond(bounds, _box_of(each)):
+            exact = _box_of(each, is_exact=True)
+            is_larger = _reaches_beyond(bounds, exact) or is_larger
+            bounds = numpy.array([numpy.minimum(bounds[0], exact[0]), numpy.maximum(bounds[1], exact[1])])
+    return bounds.tolist() if is_larger else None
+
+
+def _round_parts(shape):
+    for edge in shape.edges():
+        if not BRep_Tool.Degenerated_s(edge.wrapped) and BRepAdaptor_Curve(edge.wrapped).GetType() in _ROUND_CURVES:
+            yield edge.wrapped
+    for face in shape.faces():
+        if BRepAdaptor_Surface(face.wrapped, False).GetType() in _BULGING_SURFACES:
+            yield face.wrapped
+
+
+def _box_of(shape, is_exact=False):
+    """A rough box holds the shape, takes hardly any time, and is often too large."""
+    box = Bnd_Box()
+    if is_exact:
+        BRepBndLib.AddOptimal_s(shape, box, False, False)
+    else:
+        BRepBndLib.Add_s(shape, box, False)
+    if box.IsVoid():
+        return numpy.array([[math.inf] * 3, [-math.inf] * 3])
+    return numpy.array([box.CornerMin().Coord(), box.CornerMax().Coord()])
+
+
+def _reaches_beyond(bounds, other):
+    return bool(
+        (other[0] < bounds[0] - _NOTICEABLE_MILLIMETRES).any() or (other[1] > bounds[1] + _NOTICEABLE_MILLIMETRES).any()
+    )
 
 
 def mesh_faces(part, linear_tolerance, angular_tolerance):

@@ -75,6 +75,7 @@ class Model:
                 "color": part.color,
                 "opacity": part.opacity,
                 "isBroken": is_broken(part, faces),
+                "bounds": meshes.exact_bounds(part, faces.vertices),
                 "faceSizes": faces.sizes,
                 "edgeSizes": lines.sizes,
             })
