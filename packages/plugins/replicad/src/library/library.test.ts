@@ -36,6 +36,21 @@ test('edges are rounded by one radius, or from one to another', () => {
   expect(makeBaseBox(10, 10, 10).fillet([1, 1]).faces).toHaveLength(26);
 });
 
+test('a radius of 0 leaves edges and corners sharp', () => {
+  for (const verb of ['fillet', 'chamfer'] as const) {
+    const box = () => makeBaseBox(10, 10, 10);
+    expect(measureVolume(box()[verb](0))).toBeCloseTo(1000);
+    expect(measureVolume(box()[verb](0, (edges) => edges.inDirection('Z')))).toBeCloseTo(1000);
+    expect(() => box()[verb](0, (edges) => edges.inPlane('XY', 11))).toThrow(
+      'no edge was selected',
+    );
+
+    const square = draw().hLine(10).customCorner(0, verb).vLine(10).hLine(-10).close();
+    const plate = square[verb](0).sketchOnPlane() as Sketch;
+    expect(measureVolume(plate.extrude(10))).toBeCloseTo(1000);
+  }
+});
+
 test('a solid is hollowed out where it is opened', () => {
   const hollow = (height: number) =>
     makeBaseBox(10, 10, 10).shell(1, (faces) => faces.inPlane('XY', height));

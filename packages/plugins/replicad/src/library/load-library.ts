@@ -13,6 +13,7 @@ import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { keepSharpCorners } from './sharp-corners.ts';
 import { refuseOtherSizes } from './sizes.ts';
 import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
@@ -48,6 +49,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   combineByFaces(library);
   offsetWholeOutlines(library);
   refuseEmptyLines(library);
+  keepSharpCorners(library);
   meshEdgesAnew(library);
   const changed = {
     ...refuseOtherSizes(drawUprightSlots(useProfileCopies(library))),

@@ -27,7 +27,7 @@ type Find<Finder> = FinderFunction<Finder, AnyShape>;
 
 /**
  * Lets the operations that ask a callback what to change ask it first. Then only its answer counts, whatever the
- * callback looked at.
+ * callback looked at. A radius of 0 leaves edges sharp, where the library takes 1 for it or fails.
  */
 export function selectBeforeChange(
   library: ReplicadLibrary,
@@ -50,7 +50,8 @@ export function selectBeforeChange(
     const radiusOf = createRadiusChoice(config, isRadius);
     const selected = shape.edges.flatMap((edge, ordinal) => {
       const radius = radiusOf(edge);
-      return radius || isRadius(config) ? [{ ordinal, radius: radius as Radius }] : [];
+      const isSelected = typeof config === 'function' ? radius : radius !== null;
+      return isSelected ? [{ ordinal, radius: radius as Radius }] : [];
     });
     if (!isRadius(config) && isFilterConfig(config) && !config.keep) config.filter.delete();
     return selected;
@@ -127,6 +128,7 @@ export function selectBeforeChange(
         values: () => selected.flatMap(({ ordinal, radius }) => [ordinal, radius]),
         compute: () => {
           const { edges, wrapped } = copyToRound(this);
+          if (selected.length > 0 && selected.every(({ radius }) => radius === 0)) return wrapped;
           return filletShape(
             wrapped,
             selected.map(({ ordinal, radius }) => ({ edge: edges[ordinal]!, radius })),
@@ -149,6 +151,11 @@ export function selectBeforeChange(
         values: () => selected,
         compute: () => {
           const { edges, faces, wrapped } = copyToRound(this);
+          if (
+            selected.length > 0 &&
+            selected.every(({ sizes }) => 'radius' in sizes && sizes.radius === 0)
+          )
+            return wrapped;
           const configs = selected.map(({ ordinal, sizes, faceOrdinal = -1 }) => ({
             ...sizes,
             edge: edges[ordinal],
@@ -243,7 +250,7 @@ function createRadiusChoice<Radius>(
   if (isRadius(config)) return () => config;
   if (typeof config === 'function') return asModelCode(config as (edge: Edge) => Radius | null);
   const { filter, radius } = config as FilterConfig<Radius>;
-  return (edge) => (filter.shouldKeep(edge) ? radius || (1 as Radius) : null);
+  return (edge) => (filter.shouldKeep(edge) ? (radius ?? (1 as Radius)) : null);
 }
 
 function isChamferRadius(value: unknown): value is ChamferRadius {
