@@ -1,4 +1,3 @@
-import { fileNameOf } from '@zorlen/core';
 import { useRef } from 'preact/hooks';
 import type { PanelProps } from '../panels.ts';
 import { Field } from './field.tsx';
@@ -12,7 +11,7 @@ export function Panel({ workspace }: PanelProps) {
     model && (
       <Parameters
         key={model.path}
-        title={fileNameOf(model.path)}
+        {...workspace.nameOfModel(model.path)}
         state={model.parameters}
         onChange={() => workspace.uncoverView({ alsoFromProgram: true })}
         hasGroups
@@ -23,6 +22,8 @@ export function Panel({ workspace }: PanelProps) {
 
 export interface ParametersProps {
   readonly title: string;
+  /** Tells the model from others of the same name. */
+  readonly folder?: string;
   readonly state: ParameterState;
   readonly onChange?: () => void;
   /** The values are saved, so there can be several groups of them. */
@@ -30,7 +31,7 @@ export interface ParametersProps {
 }
 
 /** Lets the person change a model's parameters. */
-export function Parameters({ title, state, onChange, hasGroups = false }: ParametersProps) {
+export function Parameters({ title, folder, state, onChange, hasGroups = false }: ParametersProps) {
   const form = useRef<HTMLFormElement>(null);
   const { value: entries } = state.form;
   return (
@@ -56,7 +57,10 @@ export function Parameters({ title, state, onChange, hasGroups = false }: Parame
     >
       {entries.length > 0 && (
         <div class="heading">
-          <h2 title={title}>{title}</h2>
+          <h2 title={folder ? `${folder}/${title}` : title}>
+            {title}
+            {folder && <small> {folder}</small>}
+          </h2>
           {state.isChanged.value && (
             <button
               type="button"

@@ -7,7 +7,7 @@ const openProject = shareProject({
   prepare(folder) {
     const files = {
       'Ann/cup.scad': 'cube(7);',
-      'Ben/cup.scad': 'cube(5);',
+      'Ben/cup.scad': 'size = 5;\ncube(size);',
       'Zoe/cup.txt': 'cube(3);',
     };
     for (const [path, text] of Object.entries(files)) {
@@ -41,6 +41,7 @@ test('among models of one name, it is clear whose is in view, also once a text h
   await open('Ben', 'cup.scad');
   await showsSize(5);
   await app.until(`${view} === 'View of cup.scad, in Ben'`);
+  await app.until(`document.querySelector('#parameters h2')?.textContent === 'cup.scad Ben'`);
   await app.until(`${texts} === 'cup.scad, in Ann | cup.scad, in Ben'`);
 
   await open('Zoe', 'cup.txt');

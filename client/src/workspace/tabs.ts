@@ -1,9 +1,9 @@
 import { computed, type ReadonlySignal } from '@preact/signals';
-import { fileNameOf, parentPathOf } from '@zorlen/core';
 import type { LayoutTab } from '@zorlen/workbench';
 import { isPicture, type TabPlace } from '../dock/arrangement.ts';
 import type { TabLabel } from '../dock/tab-label.tsx';
 import { panels } from '../panels.ts';
+import { nameOfModel, nameOfText } from './shared-names.ts';
 import type { Workspace } from './workspace.ts';
 
 /** The picture of whichever model was chosen last. */
@@ -67,14 +67,12 @@ export function labelOf(tab: LayoutTab, workspace: Workspace): ReadonlySignal<Ta
       case 'file': {
         const state = workspace.texts.get(tab.path)?.state.value.name;
         const isUnsaved = state === 'edited' || state === 'failed' || state === 'conflict';
-        return { ...nameAmong(openPaths(workspace), tab.path), hint: tab.path, isUnsaved };
+        return { ...nameOfText(tab.path, workspace), hint: tab.path, isUnsaved };
       }
       case 'model': {
         const path = tab.path ?? workspace.chosenModel.value;
         if (path === undefined) return { title: 'Model' };
-        // It may stay while files of other folders are read, such as one student's model beside another's notes.
-        const listed = workspace.files.rows.value?.map((row) => row.path) ?? [];
-        const { title, ...folder } = nameAmong([...openPaths(workspace), ...listed], path);
+        const { title, ...folder } = nameOfModel(path, workspace);
         return { title: `View of ${title}`, ...folder, hint: path };
       }
       case 'view': {
@@ -95,21 +93,4 @@ export function labelOf(tab: LayoutTab, workspace: Workspace): ReadonlySignal<Ta
       }
     }
   });
-}
-
-/** The paths of all texts and models that have a tab. */
-function openPaths({ dock, chosenModel }: Workspace): string[] {
-  const paths = dock.tabs.map((tab) => {
-    if (tab.kind === 'model') return tab.path ?? chosenModel.value;
-    return tab.kind === 'file' ? tab.path : undefined;
-  });
-  return paths.filter((path) => path !== undefined);
-}
-
-/** A file's name, with its folder where another one has the same name. */
-function nameAmong(paths: readonly string[], path: string): Pick<TabLabel, 'title' | 'folder'> {
-  const title = fileNameOf(path);
-  const folder = parentPathOf(path);
-  const isShared = paths.some((other) => other !== path && fileNameOf(other) === title);
-  return isShared && folder !== '' ? { title, folder } : { title };
 }

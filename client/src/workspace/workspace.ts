@@ -24,6 +24,7 @@ import { drawTab } from './draw-tab.tsx';
 import { FilesState } from './files-state.ts';
 import { firstModels } from './first-models.ts';
 import { KeptLayout } from './kept-layout.ts';
+import { nameOfModel, type NameAmongOthers } from './shared-names.ts';
 import { labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
 import { usesFile } from './uses-file.ts';
 
@@ -227,6 +228,10 @@ export class Workspace {
       viewers.delete(key);
       this.#viewers.value = viewers;
     };
+  }
+
+  nameOfModel(path: string): NameAmongOthers {
+    return nameOfModel(path, this);
   }
 
   /** What the person has changed in the picture of a model alone, in the view that they used last. */
