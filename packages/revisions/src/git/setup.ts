@@ -12,6 +12,7 @@ import {
   firstIgnoreContent,
   generatedIgnoreContent,
   hasGeneratedBlock,
+  installedFolders,
 } from '../large-objects/generated-blocks.ts';
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { findOddFile, hasLinkedHooks, pipeInGitFolder } from './odd-files.ts';
@@ -78,7 +79,12 @@ export function createStoreSetup(
       const existing = await textAt(exclude);
       // Whoever opens a clone gets an id for the folder, and no branch may change by that.
       const ownIgnores = adopted ? [`/${projectIdentityPath}`] : [];
-      const wanted = generatedIgnoreContent(existing, [...ownIgnores, ...additionalIgnores]);
+      const installed = owned && !adopted ? await installedIgnores(store, existing) : [];
+      const wanted = generatedIgnoreContent(existing, [
+        ...ownIgnores,
+        ...installed,
+        ...additionalIgnores,
+      ]);
       if (wanted !== existing) {
         await mkdir(dirname(exclude), { recursive: true });
         await writeFileAtomic(exclude, wanted);
@@ -87,6 +93,21 @@ export function createStoreSetup(
       await Promise.all([needsFilters && installLargeObjectFilters(store), hooks.refreshIndex()]);
     },
   };
+}
+
+/**
+ * Projects that earlier versions began don't leave out installed packages by their ignore file. They do from now on, unless their
+ * history has some.
+ */
+async function installedIgnores(store: GitStore, exclude = ''): Promise<string[]> {
+  const lines = installedFolders.map((folder) => `/${folder}/`);
+  const ignores = await textAt(join(store.repositoryPath, '.gitignore'));
+  if (ignores?.includes(lines[0]!)) return [];
+  if (lines.every((line) => exclude.split('\n').includes(line))) return lines;
+  const log = ['log', '--all', '--full-history', '--max-count=1', '--format=%H'];
+  const search = [...log, '--no-show-signature', '--', ...installedFolders];
+  const { exitCode, stdout } = await store.run(search);
+  return exitCode === 0 && stdout.length === 0 ? lines : [];
 }
 
 async function readState(store: GitStore): Promise<StoreState> {

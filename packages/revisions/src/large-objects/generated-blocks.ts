@@ -48,10 +48,13 @@ const ignoreLines = [
 ];
 
 /**
- * What programs make anew by themselves, often thousands of files. Only projects that begin without any of it leave it out: where
- * a history has such files, a return to an earlier point would meet those that were made since, and be refused.
+ * What programs make anew by themselves, often thousands of files. Only projects without any of it leave it out: where a history
+ * has such files, a return to an earlier point would meet those that were made since, and be refused.
  */
 const ignoredFromTheStart = ['/node_modules/', '.venv/', '__pycache__/', '.ipynb_checkpoints/'];
+
+/** The large ones among them, as folders of the project. Whether a history has these is soon known. */
+export const installedFolders = ['node_modules', '.venv'] as const;
 
 export function hasGeneratedBlock(text: string | undefined): boolean {
   return linesOfBlock(text, generated) !== undefined;

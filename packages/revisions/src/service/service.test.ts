@@ -6,6 +6,7 @@ import { decisionsInMemory } from '@zorlen/types/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { readHistory } from '../history/listings.ts';
+import { generatedIgnoreContent } from '../large-objects/generated-blocks.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { serveRevisions } from './channel.ts';
 import { openProjectRevisions, type ProjectRevisionsOptions } from './service.ts';
@@ -71,9 +72,22 @@ test('a new project leaves out what programs make anew, and an older one keeps w
   older.git('add', '.');
   older.git('commit', '--quiet', '--message=By hand');
   writeAll(older.folder);
+  const beganBefore = (path: string) => {
+    const { folder, git } = createRepository();
+    writeFileSync(join(folder, '.gitignore'), generatedIgnoreContent(undefined));
+    mkdirSync(join(folder, path, '..'), { recursive: true });
+    writeFileSync(join(folder, path), 'x');
+    git('add', '.');
+    git('commit', '--quiet', '--message=By an earlier version');
+    writeAll(folder);
+    return folder;
+  };
+  const caches = 'parts/__pycache__/a.pyc';
   for (const [folder, saved] of [
     [fresh, ['.gitattributes', '.gitignore', ...own]],
     [older.folder, ['part.kcl', ...made, ...own]],
+    [beganBefore('part.kcl'), ['.gitignore', 'part.kcl', caches, ...own]],
+    [beganBefore('.venv/old.py'), ['.gitignore', '.venv/old.py', ...made, ...own]],
   ] as const) {
     const { revisions, git } = await openProject(folder);
     await revisions.save();
