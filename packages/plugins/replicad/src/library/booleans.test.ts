@@ -26,6 +26,15 @@ test.for([
   expect(findWrongResults(library, pair), pair.name).toEqual([]);
 });
 
+test('an assembly whose parts overlap is cut out whole', () => {
+  const { compoundShapes, makeBox } = library;
+  const block = makeBox([0, 0, 0], [10, 10, 10]);
+  const createAssembly = () =>
+    compoundShapes([makeBox([1, 1, 1], [4, 4, 4]), makeBox([3, 3, 3], [6, 6, 6])]) as Shape3D;
+  expect(measureVolume(block.cut(createAssembly()))).toBeCloseTo(947);
+  expect(measureVolume(block.intersect(createAssembly()))).toBeCloseTo(53);
+});
+
 test('a plane that almost follows a curved face divides the solid', () => {
   const plate = draw([-20, -5])
     .lineTo([20, -5])

@@ -9,7 +9,8 @@ import type { AnyShape, Blueprint, BooleanOperationOptions, Shape3D } from 'repl
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { createLocalBooleans } from './local-booleans/local-booleans.ts';
 import type { TopoDS_Shape } from './local-booleans/solid-faces.ts';
-import { addCurvesAroundHoles } from './subshapes.ts';
+import { areApart, boxAround, type Box } from './shape-boxes.ts';
+import { addCurvesAroundHoles, explore } from './subshapes.ts';
 
 /**
  * Lets boolean operations leave their inputs as they are. The library's own let tolerances of the inputs grow, the more
@@ -29,7 +30,14 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     const { BOPAlgo_GlueShift, BOPAlgo_GlueFull } = oc.BOPAlgo_GlueEnum;
     const glues = { none: undefined, commonFace: BOPAlgo_GlueShift, sameFace: BOPAlgo_GlueFull };
     const glue = glues[optimisation ?? 'none'];
-    const combined = combineSolids(oc, kind, shape, [tool], { glue, onlyOnce, simplify: true });
+    using pieces = new DisposableStack();
+    const tools = kind === 'fuse' || glue !== undefined ? [tool] : piecesOf(tool, pieces);
+    const combined = combineSolids(oc, kind, shape, tools, {
+      glue,
+      // One after the other, several tools would leave only what all of them have in common.
+      onlyOnce: onlyOnce || (kind === 'common' && tools.length > 1),
+      simplify: true,
+    });
     return {
       ...combined,
       [Symbol.dispose]() {
@@ -37,6 +45,21 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
         combined[Symbol.dispose]();
       },
     };
+  }
+
+  /**
+   * The solids of an assembly, such as a circuit board with its sockets. OpenCascade takes those of one compound for solids
+   * that lie apart, and where they touch, it leaves out some of them without a word.
+   */
+  function piecesOf(tool: TopoDS_Shape, owner: DisposableStack): readonly TopoDS_Shape[] {
+    const solids = Array.from(explore(library, tool, 'solids'), (solid) =>
+      owner.use(solid.Oriented(solid.Orientation())),
+    );
+    if (solids.length < 2) return [tool];
+    const boxes = solids.map((solid) => boxAround(library, [solid]));
+    const isTouched = (box: Box, index: number) =>
+      boxes.slice(index + 1).some((other) => !areApart(box, other, 0));
+    return boxes.some(isTouched) ? solids : [tool];
   }
 
   function change(
