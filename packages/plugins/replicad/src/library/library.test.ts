@@ -51,6 +51,16 @@ test('a radius of 0 leaves edges and corners sharp', () => {
   }
 });
 
+test('a solid that is combined with a flat shape tells how to make that solid', () => {
+  const tools = { 'by sketchOnPlane': drawCircle(2), 'by extrude': drawCircle(2).sketchOnPlane() };
+  for (const verb of ['cut', 'fuse', 'intersect'] as const) {
+    for (const [way, tool] of Object.entries(tools)) {
+      const other = tool as unknown as Shape3D;
+      expect(() => makeBaseBox(10, 10, 10)[verb](other)).toThrow(way);
+    }
+  }
+});
+
 test('a solid is hollowed out where it is opened', () => {
   const hollow = (height: number) =>
     makeBaseBox(10, 10, 10).shell(1, (faces) => faces.inPlane('XY', height));

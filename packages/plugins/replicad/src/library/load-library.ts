@@ -5,6 +5,7 @@ import { offsetWholeOutlines } from './drawings/offsets.ts';
 import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
 import { measureOnlyNearby } from './elements-nearby.ts';
+import { refuseFlatTools } from './flat-tools.ts';
 import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
@@ -43,6 +44,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   explainUsedShapes(library);
   combineWithoutTraces(library);
   cutWithBlocks(library);
+  refuseFlatTools(library);
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
