@@ -48,6 +48,10 @@ test('a barrel is the same, however its circles are drawn', () => {
       assert.deepEqual(solid.check(), []);
     }
   }
+  for (const size of [8, 60]) {
+    const large = [disc(10 * size, 0), drawn(25 * size, 40 * size), disc(10 * size, 80 * size)];
+    assert.deepEqual(loft(large).check(), []); // splines stand for circles, and miss large ones by more
+  }
 });
 
 test('a skin with a tangent has no crease where its sections begin', () => {

@@ -56,8 +56,13 @@ export function ovalFormOf(curve: Curve): BsplineCurve {
   return wholeForm(centre, scaled(subtract(right, left), 0.5), scaled(subtract(top, bottom), 0.5));
 }
 
-/** Quintics on as many arcs stay within 2e-9 of the radius. */
-const EVEN_ARCS = 32;
+const EVEN_ARCS = 48;
+const EVEN_ERROR = 3.1e-10; // a share of the radius by which quintics on as many arcs miss it
+const FIT = 5e-8; // half of what edges may lie off their faces
+
+/** Twice as many arcs lie 64 times nearer to the curve. */
+const evenArcsFor = (radius: number): number =>
+  EVEN_ARCS * 2 ** Math.max(0, Math.ceil(Math.log2((radius * EVEN_ERROR) / FIT) / 6));
 
 /**
  * A whole circle or ellipse as a spline without weights, whose parameter rises evenly with the angle. Between sections
@@ -65,7 +70,8 @@ const EVEN_ARCS = 32;
  */
 export function evenFormOf(curve: Circle | Ellipse): BsplineCurve {
   const degree = 5;
-  const places = Array.from({ length: EVEN_ARCS + 1 }, (_, i) => i / EVEN_ARCS);
+  const arcs = evenArcsFor(Math.max(...radiiOf(curve)));
+  const places = Array.from({ length: arcs + 1 }, (_, i) => i / arcs);
   const angles = places.map((place) => curve.from + 2 * Math.PI * place);
   const points = angles.slice(0, -1).map((angle) => [...pointOn(curve, angle), 1]);
   const round = interpolateRound(degree, places, points);
