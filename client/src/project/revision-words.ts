@@ -1,4 +1,5 @@
-import { modelOfRecord, wordsOfFiles, type RevisionRow } from '@zorlen/revisions/channel';
+import { modelOfRecord, viewOfRecord, wordsOfFiles } from '@zorlen/revisions/channel';
+import type { RevisionRow } from '@zorlen/revisions/channel';
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
 
@@ -13,7 +14,8 @@ export function titleOf({ isSave, changed, summary }: RevisionRow): string {
 /** The path, but for the records that people never see. */
 export function nameOfFile(path: string): string {
   const model = modelOfRecord(path);
-  return model === undefined ? path : `Values of ${model}`;
+  if (model !== undefined) return `Values of ${model}`;
+  return viewOfRecord(path)?.replace('view', 'View') ?? path;
 }
 
 /** Such as "foot, 9:41". */

@@ -8,6 +8,11 @@ test.each([
     ['foot', 'lid', 'rod'],
   ],
   ['an export isn’t taken for its model', ['rack.stl'], ['rack.stl']],
+  [
+    'a saved view isn’t told by its record',
+    ['.qiv/views/front-door.json', 'views/a.json'],
+    ['view front-door', 'a.json'],
+  ],
   ['versions of a model differ', ['rack.v2.ts', 'rack.v3.ts'], ['rack.v2', 'rack.v3']],
 ])('%s', (_, paths, names) => {
   const changes = paths.map((path) => ({ path, kind: 'modified' as const }));

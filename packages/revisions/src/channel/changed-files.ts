@@ -41,12 +41,18 @@ export function modelOfRecord(path: string): string | undefined {
   return path.startsWith(folder) ? path.slice(folder.length).replace(/\.json$/, '') : undefined;
 }
 
+/** Such as "view front-door", if the file is the record of a saved view. */
+export function viewOfRecord(path: string): string | undefined {
+  const [, name] = /^\.qiv\/views\/([^/]+)\.json$/.exec(path) ?? [];
+  return name && `view ${name}`;
+}
+
 /**
  * The file's name without what tells its language: "foot" for "parts/foot.replicad.ts". Others keep their endings, or who
  * takes a change of "foot" back would lose the "foot.stl" that they have exported since.
  */
 function shortNameOf(path: string): string {
-  return fileNameOf(path).replace(languageEnding, '');
+  return viewOfRecord(path) ?? fileNameOf(path).replace(languageEnding, '');
 }
 
 const languageEnding =

@@ -1,5 +1,5 @@
 export type * from '../contract/history.ts';
-export { changedFilesOf, modelOfRecord, wordsOfFiles } from './changed-files.ts';
+export { changedFilesOf, modelOfRecord, viewOfRecord, wordsOfFiles } from './changed-files.ts';
 export {
   revisionRequestSchema,
   type CloudProject,
