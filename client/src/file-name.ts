@@ -13,3 +13,8 @@ export function splitFileName(path: string): [stem: string, ending: string] {
   const end = long === undefined ? name.lastIndexOf('.') : name.length - long.length;
   return end > 0 ? [name.slice(0, end), name.slice(end)] : [name, ''];
 }
+
+/** Whether people have to unpack it before they see what is in it. */
+export function isArchive(path: string): boolean {
+  return /\.(?:zip|rar|7z|tar|t?gz)$/i.test(path);
+}

@@ -1,3 +1,4 @@
+import { isArchive } from '../file-name.ts';
 import { showNotice } from '../notice/state.ts';
 import { shownProject } from '../project/shown-project.ts';
 
@@ -18,7 +19,7 @@ export function answerDrops(): void {
 }
 
 function wayFor(name: string, isFolder: boolean): string {
-  if (!isFolder && /\.(?:zip|rar|7z|tar|t?gz)$/i.test(name)) {
+  if (!isFolder && isArchive(name)) {
     return `Unpack “${name}” with your file manager, and open the folder that comes out of it by “Open …”.`;
   }
   if (shownProject.value) return `Bring “${name}” into the project by “Import …”.`;

@@ -3,6 +3,7 @@ import { createSerialQueue, fileNameOf, isAtOrBelow } from '@zorlen/core';
 import type { RevisionEvent } from '@zorlen/revisions/channel';
 import { defaultLayoutFor, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
+import { isArchive } from '../file-name.ts';
 import { TextFiles } from '../editor/text-files.ts';
 import { isModelName, isSurelyModelName } from '../model/model-names.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -421,7 +422,7 @@ function wayToShape(path: string): string | undefined {
   if (/\.kicad_pcb$/i.test(path)) {
     return 'A KiCad board opens as text. To see it here, export it from KiCad as a STEP file, and open that.';
   }
-  if (/\.(?:zip|rar|7z|tar|t?gz)$/i.test(path)) {
+  if (isArchive(path)) {
     return `To see what is in “${fileNameOf(path)}”, unpack it with your file manager.`;
   }
   return undefined;
