@@ -26,13 +26,16 @@ test.for([
   expect(findWrongResults(library, pair), pair.name).toEqual([]);
 });
 
-test('an assembly whose parts overlap is cut out whole', () => {
+test('an assembly whose parts overlap is cut out whole, and can be drilled', () => {
   const { compoundShapes, makeBox } = library;
   const block = makeBox([0, 0, 0], [10, 10, 10]);
   const createAssembly = () =>
     compoundShapes([makeBox([1, 1, 1], [4, 4, 4]), makeBox([3, 3, 3], [6, 6, 6])]) as Shape3D;
   expect(measureVolume(block.cut(createAssembly()))).toBeCloseTo(947);
   expect(measureVolume(block.intersect(createAssembly()))).toBeCloseTo(53);
+  const drill = makeBox([2, 2, 0], [3.5, 3.5, 9]);
+  expect(measureVolume(createAssembly().cut(drill))).toBeCloseTo(54 - 6.75 - 0.75);
+  expect(measureVolume(createAssembly().intersect(drill))).toBeCloseTo(6.75 + 0.75);
 });
 
 test('a plane that almost follows a curved face divides the solid', () => {

@@ -62,6 +62,47 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     return boxes.some(isTouched) ? solids : [tool];
   }
 
+  /** Where the parts of an assembly overlap, OpenCascade fails to change them together. */
+  function combineEach(
+    kind: 'cut' | 'common',
+    [shape, tool]: readonly [TopoDS_Shape, TopoDS_Shape],
+  ): CombinedSolids | undefined {
+    using owner = new DisposableStack();
+    const parts = piecesOf(shape, owner);
+    if (parts.length < 2) return undefined;
+    const oc = getOC() as OpenCascadeInstance;
+    using builder = new oc.TopoDS_Builder();
+    const compound = new oc.TopoDS_Compound();
+    builder.MakeCompound(compound);
+    const results = parts.map((part) => combine(kind, [part, tool]));
+    for (const result of results) {
+      for (const solid of explore(library, result.shape, 'solids')) builder.Add(compound, solid);
+    }
+    return {
+      shape: compound,
+      isSimplified: results.some(({ isSimplified }) => isSimplified),
+      imagesOf: (part) => results.flatMap(({ imagesOf }) => imagesOf(part)),
+      [Symbol.dispose]() {
+        compound.delete();
+        for (const result of results) result[Symbol.dispose]();
+      },
+    };
+  }
+
+  function combineAll(
+    kind: BooleanKind,
+    inputs: readonly [TopoDS_Shape, TopoDS_Shape],
+    settings?: CombinationSettings,
+  ): CombinedSolids {
+    try {
+      return combine(kind, inputs, settings);
+    } catch (error) {
+      const each = kind === 'fuse' || settings?.onlyOnce ? undefined : combineEach(kind, inputs);
+      if (!each) throw error;
+      return each;
+    }
+  }
+
   function change(
     kind: BooleanKind,
     shape: AnyShape,
@@ -70,7 +111,7 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
   ): AnyShape {
     if (!options?.optimisation) {
       return combineLocally(shape, tool, (solid, settings) =>
-        combine(kind, [solid, tool], settings),
+        combineAll(kind, [solid, tool], settings),
       );
     }
     const inputs = [shape.wrapped, tool] as const;
@@ -97,7 +138,7 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     },
     intersect(this: Shape3D, tool: AnyShape) {
       const inputs = [this.wrapped, tool.wrapped] as const;
-      return expectShape3D(castResult(combine('common', inputs), inputs), 'intersect');
+      return expectShape3D(castResult(combineAll('common', inputs), inputs), 'intersect');
     },
   });
 
