@@ -3,12 +3,13 @@ import type { Drawing, Shape3D } from 'replicad';
 import { expect, test } from 'vitest';
 import { loadReplicadLibrary } from '../load-library.ts';
 
-const { drawCircle, drawRectangle, drawRoundedRectangle, drawText, measureVolume } =
-  await loadReplicadLibrary(
-    await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
-  );
-const areaOf = (drawing: Drawing) =>
-  measureVolume((drawing.sketchOnPlane() as { extrude(height: number): Shape3D }).extrude(1));
+const library = await loadReplicadLibrary(
+  await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
+);
+const { draw, drawCircle, drawRectangle, drawRoundedRectangle, drawText } = library;
+const extrude = (drawing: Drawing) =>
+  (drawing.sketchOnPlane() as { extrude(height: number): Shape3D }).extrude(1);
+const areaOf = (drawing: Drawing) => library.measureVolume(extrude(drawing));
 
 test('an offset keeps all plates and holes', () => {
   const plates = drawRectangle(80, 50).fuse(drawRectangle(80, 30).translate(0, 45));
@@ -34,6 +35,26 @@ test('no crumbs are left where a border folds', () => {
   expect(drawText('r', { fontSize: 12 }).offset(1.5).toSVGPaths().flat()).toHaveLength(1);
   const moon = drawCircle(2).cut(drawCircle(2).translate(1, 0));
   expect(moon.offset(-0.5).toSVGPaths()).toEqual([]);
+});
+
+test('no spike is left at a corner that is nearly flat', () => {
+  const eye = draw([11.0214844, 2.296875]) // of an "&"
+    .quadraticBezierCurveTo([11.4316406, 1.2246094], [11.0214844, 1.6757812])
+    .quadraticBezierCurveTo([12.6914063, 0.7734375], [11.8417969, 0.7734375])
+    .quadraticBezierCurveTo([14.2675781, 1.4238281], [13.5585938, 0.7734375])
+    .lineTo([12.1875, 3.9140625])
+    .lineTo([11.9414063, 3.7324219])
+    .quadraticBezierCurveTo([11.1650391, 2.8769531], [11.3085938, 3.2695312])
+    .quadraticBezierCurveTo([11.0214844, 2.296875], [11.0214844, 2.484375])
+    .close();
+  const border = eye.offset(1.5);
+  const length = library.measureArea(extrude(border)) - 2 * areaOf(border);
+  expect(length).toBeCloseTo(19.047, 2); // as GEOS has it
+});
+
+test('an offset without a distance is refused', () => {
+  const { distance } = {} as { distance: number }; // as of a misspelt parameter
+  expect(() => drawCircle(5).offset(distance)).toThrow('needs a distance');
 });
 
 test('an offset goes outwards whichever way an outline was drawn', () => {

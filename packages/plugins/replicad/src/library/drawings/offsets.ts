@@ -31,6 +31,8 @@ export function offsetWholeOutlines(library: ReplicadLibrary): void {
   });
   Object.assign(Drawing.prototype, {
     offset(this: Drawing, ...options: Options) {
+      // That of a misspelt parameter would leave nothing of the drawing.
+      if (options[0] === undefined) throw new Error('An offset needs a distance, such as 1.5.');
       return offset(outlinesOf(this), options);
     },
   });

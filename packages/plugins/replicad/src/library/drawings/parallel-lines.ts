@@ -2,11 +2,15 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
 import type { ReplicadLibrary } from '../replicad-library.ts';
 import { turnsBack } from './cusps.ts';
+import { closeGaps } from './gaps.ts';
 
 type JoinType = NonNullable<Parameters<Drawing['offset']>[1]>['lineJoinType'];
 
 /** How near two points are one, in mm. */
 const NEARNESS = 1e-7;
+
+/** How far a curve that is only approached may be from its place, in mm. */
+const EXACTNESS = 1e-4;
 
 /**
  * Draws a line beside an outline, at a distance to the right of its pen. It goes on past inner corners, and through the
@@ -27,6 +31,11 @@ export function drawBeside(
   class Pen extends library.BlueprintSketcher {
     goTo(end: Point2D): void {
       if (lengthOf(minus(end, this.pointer)) > NEARNESS) this.lineTo(end);
+    }
+
+    /** Leaves a gap, to be closed later. */
+    skipTo(end: Point2D): void {
+      this.pointer = end;
     }
 
     follow(curve: Curve2D): void {
@@ -69,6 +78,9 @@ export function drawBeside(
     const ahead = minus(next.value(parameterAt(next, 0.01)), curve.value(parameterAt(curve, 0.99)));
     const turnsLeft = (isSharp ? cross(before, ahead) : bend) > 0;
     if (turnsLeft !== distance > 0) {
+      // Sides that overlap by less than they are exact may not cross, and the way through the corner would stay as a spike.
+      const overlap = (lengthOf(minus(end, start)) * Math.abs(bend)) / 4;
+      if (!isSharp && overlap < EXACTNESS) return pen.skipTo(end);
       pen.goTo(corner);
     } else if (joinType === 'round') {
       const [x, y] = isSharp ? before : directionOf(minus(plus(start, end), plus(corner, corner)));
@@ -88,7 +100,7 @@ export function drawBeside(
     const next = curves[index + 1];
     drawCorner(pen, curve, next ?? curves[0]!, next ? besidePoint(next, 0) : start);
   }
-  return pen.isUsed ? pen.done() : undefined;
+  return pen.isUsed ? new library.Blueprint([...closeGaps(library, pen.done().curves)]) : undefined;
 }
 
 /** Fonts also draw lines as curves, whose ends may have no direction. */
@@ -132,7 +144,7 @@ function moveCurve(library: ReplicadLibrary, curve: Curve2D, distance: number): 
   using copy = adaptor.ShallowCopy();
   using approximation = new oc.Geom2dConvert_ApproxCurve(
     copy,
-    1e-4,
+    EXACTNESS,
     oc.GeomAbs_Shape.GeomAbs_C0,
     200,
     3,
