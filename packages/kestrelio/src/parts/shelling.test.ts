@@ -148,6 +148,14 @@ describe('shell', () => {
       'the part bends with a radius of 2.13 at (30, 0, ',
     ],
     [
+      'walls inside that are thicker than the rounds of an oval edge',
+      () => {
+        const part = Ellipse(40, 25).extrude(20);
+        return part.fillet(bottomOf(part).edges(), 2).shell(2.5);
+      },
+      ', 0), less than the wall of 2.5, which would fold over itself inside',
+    ],
+    [
       'walls outside that fold over themselves in an oval hole',
       () =>
         Box(80, 40, 10)

@@ -21,7 +21,7 @@ export interface DepthRay {
 const placeText = (point: Vector) =>
   `(${point
     .toArray()
-    .map((at) => _formatG(at, 4))
+    .map((at) => _formatG(Math.abs(at) < 1e-6 ? 0 : at, 4)) // 2e-10 is a rounding error
     .join(', ')})`;
 
 /** A ray into the part from each face that stays closed. */
