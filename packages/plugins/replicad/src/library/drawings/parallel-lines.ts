@@ -126,14 +126,23 @@ function splitAtFolds(
   besidePoint: (curve: Curve2D, part: number) => Point2D,
 ): readonly Curve2D[] {
   const steps = 16;
-  const points = Array.from({ length: steps + 1 }, (_, step) => besidePoint(curve, step / steps));
-  const runsOn = points.slice(1).map((point, step) => {
-    const direction = directionAt(curve, (step + 0.5) / steps);
-    return dot(minus(point, points[step]!), direction) > 0;
-  });
-  const folds = runsOn.flatMap((isOn, step) =>
-    step > 0 && isOn !== runsOn[step - 1] ? [parameterAt(curve, step / steps)] : [],
-  );
+  const runsOnAt = (part: number) => {
+    const way = minus(besidePoint(curve, part + 1e-5), besidePoint(curve, part - 1e-5));
+    return dot(way, directionAt(curve, part)) > 0;
+  };
+  const folds: number[] = [];
+  for (let step = 1; step < steps; step += 1) {
+    let [low, high] = [(step - 0.5) / steps, (step + 0.5) / steps];
+    const runsOn = runsOnAt(low);
+    if (runsOnAt(high) === runsOn) continue;
+    // A part that still had a bit of the fold would cross itself, which OpenCascade doesn't see.
+    while (high - low > 1e-5) {
+      const middle = (low + high) / 2;
+      if (runsOnAt(middle) === runsOn) low = middle;
+      else high = middle;
+    }
+    folds.push(parameterAt(curve, low));
+  }
   return folds.length > 0 ? curve.splitAt(folds) : [curve];
 }
 
