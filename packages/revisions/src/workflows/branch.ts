@@ -160,6 +160,7 @@ function proceed(state: BranchState, running: RunningVerb, answer: CutAnswer): B
   }
 }
 
+/** Also said on a very busy machine if somebody changes branches about twice a second. Nothing is lost. */
 const changedFirst = 'Something else changed this project first. Try again.';
 
 function finish(
