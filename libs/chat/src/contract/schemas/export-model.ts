@@ -25,7 +25,8 @@ export const exportModelTool = defineTool({
   name: 'export_model',
   description:
     'Export a model into files below .qiv/artifacts. The answer tells their unit, and whether their meshes are ' +
-    'closed or how many solids they hold. Export when the person asks for files.',
+    'closed or how many solids they hold. Export when the person asks for files, or to "gcode" to learn from the ' +
+    'warnings whether a print needs supports.',
   input: exportModelInputSchema,
   execution: 'sequential',
   effect: 'artifacts',
