@@ -1,4 +1,4 @@
-import type { JsonObject } from '@zorlen/core';
+import { isPlainRecord, type JsonObject } from '@zorlen/core';
 import {
   outcomeOf,
   runLineageSchema,
@@ -6,6 +6,7 @@ import {
   type LoadLineage,
   type ModuleAccounting,
   type RunLineage,
+  type RunnerAssertion,
   type RunnerTest,
   type TestOutcome,
 } from '@zorlen/metrova';
@@ -72,8 +73,7 @@ export function projectMetrovaFile(
 
 export function projectTest(file: string, test: RunnerTest): TestEntry {
   const status = outcomeOf(test);
-  // Reports on claims that have passed say nothing that their rows don't.
-  const reports = transportReports({ assertions: test.assertions.filter(({ passed }) => !passed) });
+  const reports = transportReports({ assertions: test.assertions.filter(tellsMore) });
   return {
     ...identityOf(file, test),
     status,
@@ -81,6 +81,15 @@ export function projectTest(file: string, test: RunnerTest): TestEntry {
     ...assertionRows(test),
     ...(reports && { reports }),
   };
+}
+
+/**
+ * Reports on claims that have passed say nothing that their rows don't, unless the claim has limits: people then ask how much
+ * it is, and agents would guess.
+ */
+function tellsMore({ passed, report }: RunnerAssertion): boolean {
+  const expected = report?.claim.expected;
+  return !passed || (isPlainRecord(expected) && ('atLeast' in expected || 'atMost' in expected));
 }
 
 export function identityOf(

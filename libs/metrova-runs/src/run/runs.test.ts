@@ -107,6 +107,17 @@ test('a region that can’t be had is no reason to mend the model', () => {
   expect(output.failures[0]).toMatchObject({ category: 'unsupported-evidence', suggestion });
 });
 
+test('a claim with limits tells what was measured, also when it holds', () => {
+  const claimOf = (expected: object, result: number) => {
+    const { report, ...assertion } = assertionOf('passed');
+    return { ...assertion, report: { ...report!, claim: { capability: '', expected }, result } };
+  };
+  const claims = [claimOf({ atMost: 16_000 }, 14_674.6), claimOf({ count: 1 }, 1)] as never;
+  const output = projectMetrovaRun(summarizeRun([resultOf([testOf(claims)])], ending));
+  expect(output.tests![0]!.reports).toMatchObject([{ result: 14_674.6 }]);
+  expect(output.tests![0]!.reports).toHaveLength(1);
+});
+
 test('an unsupported claim names the kernels that can’t answer it', async () => {
   const unsupported = assertionOf('unsupported', diagnostic('METROVA_EVIDENCE_UNSUPPORTED'));
   const runner = {
