@@ -18,7 +18,7 @@ export interface Amount {
   readonly atMost?: number | undefined;
 }
 
-const vector = z.tuple([finite, finite, finite]);
+const vector = z.tuple([finite, finite, finite], 'is no [x, y, z]');
 const direction = vector.refine((axis) => axis.some((part) => part !== 0), 'has no length');
 const count = z.int().nonnegative();
 

@@ -118,6 +118,12 @@ test.each<[format: 'glb' | 'step', claim: string, status: string, message: strin
   ],
   ['glb', 'toHaveVolume({ value: NaN })', 'invalid', /value: .*NaN/],
   ['glb', 'toHaveVolume({})', 'invalid', /needs value, atLeast or atMost/],
+  [
+    'step',
+    'toHaveCylinder({ diameter: 5, through: true })',
+    'invalid',
+    /through: is no \[x, y, z]/,
+  ],
   ['glb', 'toHaveDistance({ to: {}, atLeast: 1 })', 'invalid', /another model/],
 ])('%s: %s is %s', async (format, claim, status, message) => {
   const [report] = await judge([claim], format);
