@@ -9,7 +9,10 @@ const said = `document.querySelector('#chat .messages')?.innerText`;
 
 const exportsPlate: Rule = (request) => {
   if (resultOf(request, 'export_model')) return { text: 'Here it is.' };
-  const input = { targetFile: 'plate.jscad.js', to: 'stl' };
+  const wanted = wishOf(request).endsWith('program')
+    ? { to: 'gcode', options: { material: 'ABS', plate: 'Cool Plate' } }
+    : { to: 'stl' };
+  const input = { targetFile: 'plate.jscad.js', ...wanted };
   return { calls: [{ name: 'export_model', input }] };
 };
 
@@ -91,6 +94,11 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   await app.until(`document.body.innerText.includes('Saved plate.stl ')`);
   expect(existsSync(join(folder, 'plate.stl'))).toBe(true);
   await app.until(`${said}.includes('Here it is')`);
+
+  await say('Give me a print program');
+  await app.press('#chat .call', 'Save as G-code');
+  await app.until(`document.querySelector('#notice').innerText.includes('ABS isn\\'t made for')`);
+  await app.until(`${said}.match(/Here it is/g).length === 2`);
 
   await app.inPage(`{
     window.heard = [];

@@ -16,11 +16,13 @@ interface SaveExportProps {
   /** The saved files are called after it. */
   readonly modelPath: string;
   readonly files: readonly ExportedFile[];
+  /** What is wrong with the files, as the export told. */
+  readonly warnings: readonly string[];
   readonly project: Project;
 }
 
 /** The agent exports into a hidden folder, so the person takes the files from here. */
-export function SaveExport({ modelPath, files, project }: SaveExportProps) {
+export function SaveExport({ modelPath, files, warnings, project }: SaveExportProps) {
   const save = async () => {
     try {
       const store = await project.files;
@@ -29,7 +31,7 @@ export function SaveExport({ modelPath, files, project }: SaveExportProps) {
         bytes: await store.readFile(path),
       }));
       const saved = await saveExport(modelPath, await Promise.all(read));
-      if (saved) showNotice(saved.message);
+      if (saved) showNotice([saved.message, ...warnings].join(' '));
     } catch (error) {
       showNotice(`The export wasn’t saved. ${reasonOf(error)}`);
     }
@@ -64,4 +66,11 @@ export function exportIn(result: ToolOutputMessage | undefined): ExportedFile[] 
     const start = path.lastIndexOf(exportsFolder);
     return start < 0 ? [] : { name: String(name), path: path.slice(start) };
   });
+}
+
+/** Only the agent has read these so far. */
+export function exportWarningsIn(result: ToolOutputMessage | undefined): string[] {
+  const warnings = isPlainRecord(result?.content) ? result.content.warnings : undefined;
+  if (!Array.isArray(warnings)) return [];
+  return warnings.filter(isPlainRecord).map(({ message }) => String(message));
 }
