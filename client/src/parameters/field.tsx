@@ -1,6 +1,7 @@
-import { useId, useRef } from 'preact/hooks';
+import type { ComponentChildren } from 'preact';
+import { useId } from 'preact/hooks';
 import type { JsonValue } from '@zorlen/core';
-import type { FieldInput, FormField, SliderRange } from './form.ts';
+import type { FieldInput, FormEntry, FormField, SliderRange } from './form.ts';
 import type { Draft, ParameterState } from './state.ts';
 import { showNumber, showUnit } from './typed-number.ts';
 
@@ -26,32 +27,39 @@ export function Field({ field, state }: FieldProps) {
         <p class="problem" role="alert">
           {draft.problem}
         </p>
-        <ModelValue field={field} state={state} />
+        <div class="model-value">
+          {field.modelValue !== undefined && (
+            <FollowModel entry={field} state={state}>
+              The model says {inWords(field.modelValue, field.input)}
+            </FollowModel>
+          )}
+        </div>
       </div>
     </div>
   );
 }
 
+interface FollowModelProps {
+  readonly entry: FormEntry;
+  readonly state: ParameterState;
+  readonly children: ComponentChildren;
+}
+
 /** Tells what the model itself says, where another value is in force. A click has the model decide again. */
-function ModelValue({ field, state }: FieldProps) {
-  const place = useRef<HTMLDivElement>(null);
-  const { modelValue, input } = field;
-  const follow = () => {
-    void state.followModel(field);
-    place.current!.closest('.parameter')!.querySelector<HTMLElement>('input, select')?.focus(); // the button goes
+export function FollowModel({ entry, state, children }: FollowModelProps) {
+  const follow = ({ currentTarget }: MouseEvent) => {
+    const place = (currentTarget as HTMLElement).closest('.parameter, fieldset')!;
+    void state.followModel(entry);
+    place.querySelector<HTMLElement>('input, select')?.focus(); // the button goes
   };
   return (
-    <div class="model-value" ref={place}>
-      {modelValue !== undefined && (
-        <button
-          type="button"
-          title="Take this value, and follow the model from now on"
-          onClick={follow}
-        >
-          The model says {inWords(modelValue, input)}
-        </button>
-      )}
-    </div>
+    <button
+      type="button"
+      title="Take this value, and follow the model from now on"
+      onClick={follow}
+    >
+      {children}
+    </button>
   );
 }
 
@@ -157,7 +165,7 @@ function Input({ field, state, draft, about }: InputProps) {
                 aria-label={`Unit of ${caption}`}
                 title={
                   state.showsLengthsIn(input.units)
-                    ? 'The unit in which you see and type this length'
+                    ? 'The unit in which you see and type this length. The model gets it in mm.'
                     : 'The model doesn’t say which unit this number is in'
                 }
                 value={input.inputUnit ?? input.unit}

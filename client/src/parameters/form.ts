@@ -1,6 +1,7 @@
 import {
   escapeSegment,
   getOwn,
+  isEqual,
   isPlainRecord,
   memberAt,
   type JsonObject,
@@ -38,6 +39,8 @@ export interface FormSection {
   readonly caption: string;
   readonly description?: string | undefined;
   readonly pointer: string;
+  /** A list that was changed beside the model, which has another one by itself. */
+  readonly isOtherList?: boolean;
   readonly entries: readonly FormEntry[];
 }
 
@@ -104,7 +107,10 @@ export function arrangeForm(
         ? undefined
         : (memberAt(modelValues, name) as JsonValue | undefined);
       if (typeof value === 'object' && value !== null) {
-        return [{ ...entry, entries: arrange(itsSchema, value, modelValue, pointer) }];
+        const isOtherList =
+          Array.isArray(value) && modelValue !== undefined && !isEqual(value, modelValue);
+        const entries = arrange(itsSchema, value, modelValue, pointer);
+        return [{ ...entry, isOtherList, entries }];
       }
       const input = inputFor(itsSchema, () => {
         const field = projectParameterField(manifest, pointer, group);

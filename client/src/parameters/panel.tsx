@@ -1,6 +1,6 @@
 import { useRef } from 'preact/hooks';
 import type { PanelProps } from '../panels.ts';
-import { Field } from './field.tsx';
+import { Field, FollowModel } from './field.tsx';
 import type { FormEntry } from './form.ts';
 import { GroupMenu } from './group-menu.tsx';
 import type { ParameterState } from './state.ts';
@@ -112,7 +112,16 @@ function Entry({ entry, state }: { readonly entry: FormEntry; readonly state: Pa
   if (!('entries' in entry)) return <Field field={entry} state={state} />;
   return (
     <fieldset>
-      <legend>{entry.caption}</legend>
+      <legend>
+        {entry.caption}
+        {entry.isOtherList && (
+          <span class="model-value">
+            <FollowModel entry={entry} state={state}>
+              The model has another list
+            </FollowModel>
+          </span>
+        )}
+      </legend>
       {entry.description && <p class="about">{entry.description}</p>}
       {entry.entries.map((inner) => (
         <Entry key={inner.pointer} entry={inner} state={state} />

@@ -142,13 +142,14 @@ test('a value that was changed beside the model tells what the model says, which
   const fields = () => {
     const [{ entries }] = state.form.value as [FormSection];
     const [wall, sizes] = entries as [FormField, FormSection];
-    return { wall, second: sizes.entries[1] as FormField };
+    return { wall, sizes, second: sizes.entries[1] as FormField };
   };
   await state.submit(fields().wall, '12');
   await state.submit(fields().second, '7');
   state.showManifest(await modelWith(15));
   expect(fields()).toMatchObject({
     wall: { value: 12, modelValue: 15 },
+    sizes: { isOtherList: true },
     second: { value: 7, modelValue: undefined }, // it would become another list without it
   });
 
@@ -162,4 +163,6 @@ test('a value that was changed beside the model tells what the model says, which
   });
   await state.undo();
   expect(fields().wall).toMatchObject({ value: 12, modelValue: 16 });
+  await state.followModel(fields().sizes);
+  expect(fields()).toMatchObject({ second: { value: 2 }, sizes: { isOtherList: false } });
 });

@@ -196,7 +196,7 @@ export class ParameterState {
   }
 
   /** Has the model's text decide again about a value that was changed beside it. */
-  async followModel({ pointer }: FormField): Promise<void> {
+  async followModel({ pointer }: FormEntry): Promise<void> {
     const { value: group } = this.activeGroup;
     const { values: base } = groupInForce(this.#record.value);
     const values = without(base, parsePointer(pointer)!);
