@@ -61,7 +61,7 @@ export async function planPrint(
           const result = await model.export({ target: to, options });
           if (!result.success) {
             const reasons = result.issues.map(({ message }) => message);
-            throw new Error([...reasons, tellChanges('It', changes)].join(' ').trim());
+            throw new Error([...reasons, tellChanges('The print', changes)].join(' ').trim());
           }
           const [program] = result.files;
           const [stem] = splitFileName(targetFile);

@@ -45,7 +45,7 @@ export async function exportModel(
     if (!result.success) {
       const reasons = result.issues.map(({ message }) => message);
       // What isn't seen may be why a model doesn't fit the printer.
-      if (target.startsWith('gcode')) reasons.push(tellChanges('It', changes));
+      if (target.startsWith('gcode')) reasons.push(tellChanges('The print', changes));
       throw new Error(reasons.join(' ').trim());
     }
     const tellNewShape = followShape(model, values);
@@ -57,7 +57,7 @@ export async function exportModel(
     if (!saved) return status.say('');
     const told = new Set(model.issues.value.map(({ message }) => message));
     const warnings = [
-      tellChanges('It', sight?.seenGlb ? noChanges : changes),
+      tellChanges('It', sight ? noChanges : changes), // a picture shows them
       sight?.warning ?? '',
       tellNewShape(),
       ...result.issues.map(({ message }) => (told.has(message) ? '' : message)),

@@ -15,7 +15,8 @@ export function SizeReadout({ state }: { readonly state: ViewerState }) {
   useRest(state.options.coordinates); // moving parts of a large model are measured once they stand still
   if (!view || !solids || solids.isEmpty) return null;
   const part = solids.parts.find(({ id }) => id === selected);
-  const { x, y, z } = (part ? solids.boundsOf(part) : solids.bounds).getSize(new Vector3());
+  const bounds = part ? solids.boundsOf(part) : solids.bounds;
+  const { x, y, z } = bounds.getSize(new Vector3());
   const { value: settings } = state.options.settings;
   const unit = settings['grid.unit'];
   const lengths = [x, y, z].map((length) => lengthIn(unit, length)).join(' × ');
@@ -24,7 +25,8 @@ export function SizeReadout({ state }: { readonly state: ViewerState }) {
     <div class="corner">
       {settings['display.gizmo'] && <Gizmo view={view} />}
       <p class="size">
-        {part && <span class="name">{part.name}</span>} {size} {unit}
+        {part && <span class="name">{part.name}</span>}{' '}
+        {bounds.isEmpty() ? 'All parts are hidden' : `${size} ${unit}`}
       </p>
     </div>
   );

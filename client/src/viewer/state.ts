@@ -69,6 +69,7 @@ export class ViewerState {
     return {
       hiddenParts: solids?.hiddenParts.map(({ name }) => name) ?? [],
       hasMovedJoints: solids?.isPosed === true && this.options.hasMovedJoints,
+      isCut: solids !== undefined && this.options.cuts.value.length > 0,
     };
   }
 

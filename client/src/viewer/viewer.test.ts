@@ -211,6 +211,9 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await app.until(`${size}.startsWith('Long')`);
   await app.click('.viewer [aria-label="Show Long"]'); // it isn't chosen any more either
   await app.until(`${size}.trim() === '0.787 × 0.197 × 0.197 in'`);
+  await app.click('.viewer [aria-label="Show Short"]');
+  await app.until(`${size}.trim() === 'All parts are hidden'`);
+  await app.click('.viewer [aria-label="Show Short"]');
   await choose('.menu button', 'Left'); // a new cut takes away what stands before the eye
   await choose('.toolbar > button', 'Cut');
   await app.click('.viewer .cut [type=checkbox]');
@@ -247,6 +250,8 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await app.inPage(`document.execCommand('insertText', false, '0,12')`);
   await app.click('dialog [type=submit]');
   await expect.poll(() => existsSync(program) && layerHeight()).toBe('0.12');
+  const warning = `document.querySelector('.viewer .status .warning')?.textContent`;
+  await app.until(`${warning}?.includes('The cut is only in the picture.')`);
   rmSync(program);
   await choose('.formats button', 'Print program (.gcode)');
   await expect.poll(() => existsSync(program) && layerHeight()).toBe('0.12');
