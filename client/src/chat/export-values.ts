@@ -1,5 +1,5 @@
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
-import { nameOfValue } from '../viewer/name-for-file.ts';
+import { nameOfValue } from '../model/name-for-file.ts';
 
 const MAX_CHARACTERS = 120; // of a file's name, which may have 255 bytes
 

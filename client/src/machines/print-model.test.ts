@@ -95,10 +95,21 @@ test('black is printed from the black spool, and a print ends once the person is
   const env = { QIV_SECRETS: 'file', PATH: `${binDir}:${process.env['PATH']}` };
   const app = await startApp(home, { args: [model], env });
   onTestFinished(app.quit);
+  await app.until(`document.querySelector('.window .export')`);
+  const values = join(home, 'Documents/token/.qiv/parameters');
+  mkdirSync(values, { recursive: true });
+  const groups = { default: { values: {} }, 'Left half': { values: {} } };
+  writeFileSync(
+    join(values, 'token.js.json'),
+    JSON.stringify({ activeGroup: 'Left half', groups }),
+  );
+  await app.until(`document.querySelector('#parameters .group select')?.value === 'Left half'`);
   await addPrinter(app, 'Simulated X1C');
 
   await app.press('.viewer', 'Print on Simulated X1C');
   await app.until(`document.querySelector('#machines .filament')`);
+  const title = `document.querySelector('#machines .job h3').textContent`;
+  expect(await app.inPage(title)).toBe('token-left-half.gcode.3mf');
   const spools =
     await app.inPage(`[...document.querySelectorAll('#machines .filament')].map((one) =>
     [one.querySelector('.color').style.background, one.querySelector('select').value])`);

@@ -7,6 +7,7 @@ import type {
   MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import { splitFileName } from '../file-name.ts';
+import { nameWithValues } from '../model/name-for-file.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { tellChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { connectAgentHost } from '../project/agent-channel.ts';
@@ -38,12 +39,13 @@ export async function planPrint(
 ): Promise<JobPlan> {
   const [{ createJobPlanner, writeArtifactSet }, { bambuPlates, presetLayerHeights }] =
     await Promise.all([loadSettings(), import('@zorlen/bambu-studio-plugin/choices')]);
+  let group = 'default'; // the values that the model is sliced with
   const projectId = await keepProjectId(project);
   const files = await project.files;
   const scope = new Scope();
   const host = connectAgentHost(project, scope);
   try {
-    return await withOwner(project, (settings) =>
+    const plan = await withOwner(project, (settings) =>
       createJobPlanner({
         projectId,
         modelExtensions: modelExtensionsOf(qivPage.bootstrap.runtimeKernelIds),
@@ -58,6 +60,7 @@ export async function planPrint(
         },
         readArtifact: ({ path }) => files.readFile(path),
         async exportModel({ toolCallId, targetFile, to, options }) {
+          group = model.parameters.activeGroup.value;
           const result = await model.export({ target: to, options });
           if (!result.success) {
             const reasons = result.issues.map(({ message }) => message);
@@ -93,6 +96,9 @@ export async function planPrint(
         signal: scope.signal,
       }),
     );
+    const { name } = plan.program;
+    const [, ending] = splitFileName(name);
+    return { ...plan, program: { ...plan.program, name: nameWithValues(name, group) + ending } };
   } finally {
     scope.close();
   }

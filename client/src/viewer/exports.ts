@@ -37,7 +37,8 @@ export async function exportModel(
     const sight = findSight();
     const { target, options: settled } = format;
     const options = { ...chosenOptions(format), ...settled, ...sight?.options };
-    const group = groupOf(model); // the export keeps its values, whatever the person chooses meanwhile
+    // The export keeps its values, whatever the person chooses meanwhile.
+    const { value: group } = model.parameters.activeGroup;
     const values = changedValues(model);
     const result = sight?.seenGlb
       ? await takePicture(model, sight.seenGlb, { target, options })
@@ -101,7 +102,7 @@ export async function exportDrawing(
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
   try {
-    const group = groupOf(model);
+    const { value: group } = model.parameters.activeGroup;
     const tellNewShape = followShape(model);
     const file = drawingFile(svg);
     const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
@@ -166,12 +167,6 @@ async function takePicture(
     options: Object.fromEntries(own),
   });
   return result.success ? { ...result, files: result.data } : result;
-}
-
-/** The name of the values in force, if the person has given them one. */
-function groupOf({ parameters }: OpenModel): string | undefined {
-  const { value: group } = parameters.activeGroup;
-  return group === 'default' ? undefined : group;
 }
 
 async function convertDrawing(

@@ -1,8 +1,8 @@
 import { fileNameOf } from '@zorlen/core';
 import type { SaveFilesRequest } from '@zorlen/page-channels';
 import { splitFileName } from '../file-name.ts';
+import { nameForFile, nameWithValues } from '../model/name-for-file.ts';
 import { currentPlace } from '../project/place.ts';
-import { nameForFile, nameOfValue } from './name-for-file.ts';
 
 type Files = SaveFilesRequest['files'];
 
@@ -17,7 +17,7 @@ const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
 
 export interface ExportOrigin {
   /** The name of the values that the model was built with, such as the customer's. */
-  readonly group?: string | undefined;
+  readonly group?: string;
   /** One of several drawings adds its own name to that of the model. */
   readonly drawing?: string | undefined;
   /** The files that the model was built from. */
@@ -28,15 +28,10 @@ export interface ExportOrigin {
 export async function saveExport(
   modelPath: string,
   exported: Files,
-  { group, drawing, sources = [] }: ExportOrigin = {},
+  { group = 'default', drawing, sources = [] }: ExportOrigin = {},
 ): Promise<SavedExport | undefined> {
-  const stem = [
-    splitFileName(modelPath)[0],
-    group !== undefined && nameOfValue(group),
-    drawing !== undefined && nameForFile(drawing),
-  ]
-    .filter(Boolean)
-    .join('-');
+  const ownName = drawing !== undefined && nameForFile(drawing);
+  const stem = [nameWithValues(modelPath, group), ownName].filter(Boolean).join('-');
   const [first, ...others] = exported;
   const isAlone = first && others.length === 0;
   const files = isAlone

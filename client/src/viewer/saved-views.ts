@@ -1,9 +1,9 @@
 import { signal } from '@preact/signals';
 import { isAtOrBelow, isNotFoundError, type Unsubscribe } from '@zorlen/core';
 import { workbenchPaths, workbenchViewCodec, type WorkbenchView } from '@zorlen/workbench';
+import { nameForFile } from '../model/name-for-file.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
-import { nameForFile } from './name-for-file.ts';
 
 export interface SavedView {
   readonly id: string;

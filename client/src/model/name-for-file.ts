@@ -1,3 +1,5 @@
+import { splitFileName } from '../file-name.ts';
+
 /** What people call something, as a part of a file's name: "Lid, left" gives "lid-left". */
 export function nameForFile(title: string): string | undefined {
   return title
@@ -14,4 +16,11 @@ export function nameOfValue(value: string): string {
     .split('.')
     .map((part) => nameForFile(part))
     .join(',');
+}
+
+/** What a file that is made from a model is called, without its ending: "arm-left" for the values "left". */
+export function nameWithValues(modelPath: string, group: string): string {
+  const [stem] = splitFileName(modelPath);
+  const values = group !== 'default' && nameOfValue(group); // nobody has given those a name
+  return values ? `${stem}-${values}` : stem;
 }
