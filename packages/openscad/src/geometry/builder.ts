@@ -34,7 +34,7 @@ export class GeometryBuilder {
   build(shape: Shape): Geometry {
     switch (shape.kind) {
       case 'made':
-        return withOwnFault(
+        return this.#withOwnFaults(
           shape,
           this.computed(shape, String(shape.id), () =>
             shape.make(
@@ -88,6 +88,17 @@ export class GeometryBuilder {
     const result = compute();
     for (const geometry of this.#passing.splice(countBefore)) freeGeometry(geometry);
     return result;
+  }
+
+  /** Kept geometry may come from another line, or from a file that had another name then. */
+  #withOwnFaults({ openFaults }: MadeShape, geometry: Geometry): Geometry {
+    if (geometry.dimension === 2 || !geometry.open || !openFaults) return geometry;
+    const { open } = geometry;
+    const needSolid = () => {
+      if (!open.isMended) throw openFaults.refused;
+      this.#tell(openFaults.mended);
+    };
+    return { ...geometry, open: { ...open, needSolid } };
   }
 
   #tell(fault: ModelFault): void {
@@ -150,12 +161,6 @@ export class GeometryBuilder {
     // What may have a fault in it is computed anew next time, so that the fault is told again.
     if (this.#hasFault) this.#options.cache.keepOnly(this.#countBefore);
   }
-}
-
-/** Kept geometry may come from another line, or from a file that had another name then. */
-function withOwnFault({ openFault: fault }: MadeShape, geometry: Geometry): Geometry {
-  if (geometry.dimension === 2 || !geometry.open || !fault) return geometry;
-  return { ...geometry, open: { ...geometry.open, fault } };
 }
 
 function placeOutline(outline: CrossSection, matrix: Matrix): CrossSection {

@@ -1,5 +1,4 @@
 import type { CrossSection, FillRule, Manifold, ManifoldToplevel } from 'manifold-3d';
-import type { ModelFault } from '../language/model-fault.ts';
 
 /** The library that computes solids and flat shapes. What it gives has to be freed. */
 export type GeometryKernel = ManifoldToplevel;
@@ -9,14 +8,16 @@ export type Geometry =
   | {
       readonly dimension: 3;
       readonly solid: Manifold;
-      /** Set where a file's faces enclose no solid. They can be shown, placed and surrounded by a hull, but not cut. */
+      /** Set where a file's faces enclose no solid. They can be shown, placed and surrounded by a hull as they are. */
       readonly open?: OpenFaces;
     };
 
 export interface OpenFaces {
   readonly mesh: TriangleMesh;
-  /** For the first operation that needs a solid. */
-  readonly fault: ModelFault;
+  /** Whether the solid beside it is the same with its gaps filled. Otherwise that is empty. */
+  readonly isMended: boolean;
+  /** Tells that an operation needs the solid, and throws where there is none. What the builder gives has it. */
+  readonly needSolid?: () => void;
 }
 
 export interface TriangleMesh {
@@ -72,7 +73,7 @@ export function withoutNoise(coordinate: number, noise: number): number {
 
 export function solidOf(geometry: Geometry | undefined): Manifold {
   if (geometry?.dimension !== 3) throw new TypeError('Expected a solid.');
-  if (geometry.open) throw geometry.open.fault;
+  if (geometry.open) geometry.open.needSolid!();
   return geometry.solid;
 }
 

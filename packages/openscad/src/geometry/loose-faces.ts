@@ -21,7 +21,7 @@ export function takeLooseFaces(
   const walk = (shape: Shape, places: readonly Matrix[], color: Color | undefined): Shape => {
     switch (shape.kind) {
       case 'made': {
-        if (!shape.openFault) return shape;
+        if (!shape.openFaults) return shape;
         const geometry = builder.build(shape);
         if (geometry.dimension === 2 || !geometry.open) return shape;
         loose.push({ color, ...places.reduce(placeMesh, geometry.open.mesh) });

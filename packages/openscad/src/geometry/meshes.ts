@@ -9,6 +9,7 @@ import {
   type TriangleMesh,
 } from './kernel.ts';
 import { fillTinyHoles } from './open-meshes.ts';
+import { withoutBacks } from './repeated-faces.ts';
 import { turnFacesAlike } from './turned-faces.ts';
 
 export const leavesGaps = 'Its faces leave gaps or overlap, so they enclose no solid.';
@@ -79,11 +80,18 @@ export function createTriangleMesh(
   });
   for (const isJoined of [false, true]) {
     if (isJoined) mesh.merge(); // takes long, and most meshes don't need it
+    let solid: Manifold;
     try {
-      return Manifold.ofMesh(mesh);
+      solid = Manifold.ofMesh(mesh);
     } catch {
-      // It is told below.
+      continue; // It is told below.
     }
+    const front = solid.isEmpty()
+      ? withoutBacks({ positions, triangles: joinedTriangles(mesh) })
+      : undefined;
+    if (!front) return solid;
+    solid.delete();
+    return createTriangleMesh(kernel, front);
   }
   const joined = { positions, triangles: joinedTriangles(mesh) };
   const mended = turnFacesAlike(joined) ?? fillTinyHoles(joined);
@@ -117,7 +125,7 @@ function facesOutward(positions: Float32Array, triangles: Uint32Array): boolean 
   return volume >= 0;
 }
 
-function triangulateFace(
+export function triangulateFace(
   kernel: GeometryKernel,
   points: readonly Point3[],
   face: readonly number[],

@@ -73,17 +73,23 @@ function normalsOf({ positions, triangles }: TriangleMesh): Float32Array {
 }
 
 /** The edges that have no triangle on their other side. Several triangles may have the same edge. */
-function openEdges(triangles: Uint32Array): [from: number, to: number][] {
-  const open = new Map<string, [from: number, to: number][]>();
+export function openEdges(triangles: Uint32Array): [from: number, to: number][] {
+  const count = triangles.reduce((most, corner) => Math.max(most, corner), 0) + 1;
+  const open = new Map<number, number>(); // how often, by both corners: texts would take three times as long
   for (let corner = 0; corner < triangles.length; corner += 1) {
     const from = triangles[corner]!;
     const to = triangles[corner % 3 === 2 ? corner - 2 : corner + 1]!;
-    if (open.get(`${to} ${from}`)?.pop()) continue;
-    const alike = open.get(`${from} ${to}`);
-    if (alike) alike.push([from, to]);
-    else open.set(`${from} ${to}`, [[from, to]]);
+    const back = to * count + from;
+    const backs = open.get(back);
+    if (backs === undefined) {
+      const edge = from * count + to;
+      open.set(edge, (open.get(edge) ?? 0) + 1);
+    } else if (backs === 1) open.delete(back);
+    else open.set(back, backs - 1);
   }
-  return [...open.values()].flat();
+  return [...open].flatMap(([edge, times]) =>
+    Array.from({ length: times }, (): [number, number] => [Math.floor(edge / count), edge % count]),
+  );
 }
 
 /** The corners around a hole, in the order in which a face in it has them. */
@@ -110,7 +116,7 @@ function lengthOf(rim: readonly number[], positions: Float32Array): number {
 }
 
 /** The longest side of the box around the mesh. */
-function sizeOf(positions: Float32Array): number {
+export function sizeOf(positions: Float32Array): number {
   const { min, max } = boxOf({ positions });
   return Math.max(...max.map((most, axis) => most - min[axis]!));
 }

@@ -15,8 +15,8 @@ export type Shape = ShapeFacts &
         readonly children: readonly Shape[];
         /** What a hull is made from in place of this shape, where the shape itself may have faults. */
         readonly forHull?: Shape | undefined;
-        /** Set where its faces may enclose no solid (`OpenFaces`): what to say where one is needed. */
-        readonly openFault?: ModelFault | undefined;
+        /** Set where its faces may enclose no solid (`OpenFaces`). */
+        readonly openFaults?: OpenFaults | undefined;
       }
     | {
         readonly kind: Combination;
@@ -84,7 +84,7 @@ export class ShapeTable {
 
   /** A shape of its own, or one made from others. `parameters` tell all that its geometry depends on. */
   made(
-    { name, parameters, dimension, forHull, openFault }: MadeFacts,
+    { name, parameters, dimension, forHull, openFaults }: MadeFacts,
     make: MakeGeometry,
     children: readonly Shape[] = [],
   ): MadeShape {
@@ -98,7 +98,7 @@ export class ShapeTable {
       make,
       children,
       forHull,
-      openFault,
+      openFaults,
     };
   }
 
@@ -193,13 +193,19 @@ export interface MadeFacts {
   readonly parameters: string;
   readonly dimension: Dimension;
   readonly forHull?: Shape;
-  readonly openFault?: ModelFault | undefined;
+  readonly openFaults?: OpenFaults | undefined;
 }
 
-/** That of a file that may be all of the shape. */
-export function openFaultOf(shape: Shape): ModelFault | undefined {
-  if (shape.kind === 'made') return shape.openFault;
-  return 'child' in shape ? openFaultOf(shape.child) : undefined;
+/** What to say where a solid is needed, and the faces leave gaps. */
+export interface OpenFaults {
+  readonly refused: ModelFault;
+  readonly mended: ModelFault;
+}
+
+/** Those of a file that may be all of the shape. */
+export function openFaultsOf(shape: Shape): OpenFaults | undefined {
+  if (shape.kind === 'made') return shape.openFaults;
+  return 'child' in shape ? openFaultsOf(shape.child) : undefined;
 }
 
 function factsOf({ id, name, dimension, isUniform }: Shape): ShapeFacts {

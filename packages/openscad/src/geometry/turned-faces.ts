@@ -4,8 +4,11 @@ import type { TriangleMesh } from './kernel.ts';
  * Turns triangles until neighbours agree which side is outside, since authors wind a face the wrong way round now and
  * then. Undefined if there is nothing to turn, or an edge that doesn't join two triangles.
  */
-export function turnFacesAlike({ positions, triangles }: TriangleMesh): TriangleMesh | undefined {
-  const opposite = findOpposites(triangles);
+export function turnFacesAlike(
+  { positions, triangles }: TriangleMesh,
+  { mayHaveGaps = false } = {},
+): TriangleMesh | undefined {
+  const opposite = findOpposites(triangles, { mayHaveGaps });
   if (opposite === undefined) return undefined;
   const isTurned = new Map<number, boolean>(); // by the first corner of each triangle
   const turned = triangles.slice();
@@ -17,6 +20,7 @@ export function turnFacesAlike({ positions, triangles }: TriangleMesh): Triangle
     for (const triangle of body) {
       for (let corner = triangle; corner < triangle + 3; corner += 1) {
         const beyond = opposite[corner]!;
+        if (beyond === -1) continue;
         const other = beyond - (beyond % 3);
         const isAlike = triangles[corner] !== triangles[beyond]; // they go along the edge in opposite directions
         const isOtherTurned = isTurned.get(triangle) === isAlike;
@@ -38,10 +42,13 @@ export function turnFacesAlike({ positions, triangles }: TriangleMesh): Triangle
 }
 
 /**
- * For the edge behind each corner, the corner before the same edge of the other triangle. Undefined where an edge
- * doesn't join two triangles. A table of our own, since a Map takes five times as long for a million edges.
+ * For the edge behind each corner, the corner before the same edge of the other triangle, or −1 at a gap. Undefined where
+ * an edge doesn't join two triangles. A table of our own, since a Map takes five times as long for a million edges.
  */
-export function findOpposites(triangles: Uint32Array): Int32Array | undefined {
+export function findOpposites(
+  triangles: Uint32Array,
+  { mayHaveGaps = false } = {},
+): Int32Array | undefined {
   const opposite = new Int32Array(triangles.length).fill(-1);
   const mask = 2 ** Math.ceil(Math.log2(triangles.length + 1)) - 1;
   const firstOf = new Int32Array(mask + 1).fill(-1);
@@ -69,7 +76,7 @@ export function findOpposites(triangles: Uint32Array): Int32Array | undefined {
       openCount -= 1;
     }
   }
-  return openCount === 0 ? opposite : undefined;
+  return openCount === 0 || mayHaveGaps ? opposite : undefined;
 }
 
 /** The next corner of the same triangle. */

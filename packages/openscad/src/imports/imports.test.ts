@@ -344,13 +344,16 @@ test.for<[drawing: string, reason: string, chosen?: string]>([
   }
 });
 
-/** The pyramid without one of its sides. */
-const openStl = `solid a\n${triangles
-  .slice(0, -1)
-  .map((triangle) => triangle.map((corner) => `vertex ${corners[corner]!.join(' ')}`).join('\n'))
-  .join('\n')}`;
+function stlOf(faces: readonly (readonly number[])[]): Uint8Array {
+  const facets = faces.map((face) =>
+    face.map((corner) => `vertex ${corners[corner]!.join(' ')}`).join('\n'),
+  );
+  return new TextEncoder().encode(`solid a\n${facets.join('\n')}`);
+}
 
-test.for<[source: string, triangles: number, volume: number, isRefused?: true]>([
+const openStl = stlOf(triangles.slice(0, -1)); // the pyramid without one of its sides
+
+test.for<[source: string, triangles: number, volume: number]>([
   ['import("a.stl");', 5, 3.5],
   ['render() import("a.stl", center = true);', 5, 3.5],
   ['cube(1); translate([5, 0, 0]) scale(2) mirror([1, 0, 0]) import("a.stl");', 17, 29],
@@ -358,24 +361,45 @@ test.for<[source: string, triangles: number, volume: number, isRefused?: true]>(
   ['hull() import("a.stl");', 6, 4],
   ['resize([8, 0, 0]) translate([1, 0, 0]) rotate([90, 0, 0]) import("a.stl");', 5, 14],
   ['linear_extrude(1) projection() import("a.stl");', 12, 4],
-  ['cube(1); translate([5, 0, 0]) difference() { import("a.stl"); cube(1); }', 12, 1, true],
 ])(
-  'a file with a gap is shown as it is until it has to be a solid: %s',
-  async ([source, triangleCount, volume, isRefused]) => {
-    const binaryFiles = new Map([['a.stl', new TextEncoder().encode(openStl)]]);
-    const result = await renderModel(source, { binaryFiles });
-    expect(result).toMatchObject({ triangleCount, diagnostics: isRefused ? [{}] : [] });
+  'a file with a gap is shown as it is where nothing needs a solid: %s',
+  async ([source, triangleCount, volume]) => {
+    const result = await renderModel(source, { binaryFiles: new Map([['a.stl', openStl]]) });
+    expect(result).toMatchObject({ triangleCount, diagnostics: [] });
     expect(result.volume).toBeCloseTo(volume, 1);
-    if (isRefused) {
-      const { message } = result.diagnostics[0]!;
-      expect(message).toContain('"a.stl" can be shown, but not joined with other shapes or cut.');
-    }
   },
 );
 
+const [floor, , side, nextSide] = triangles as [number[], number[], number[], number[]];
+const hasHoles = [{ severity: 'warning', message: expect.stringContaining('"a.stl" has holes') }];
+
+test.for<[fault: string, faces: readonly (readonly number[])[], told?: unknown[]]>([
+  ['one is missing', triangles.slice(0, -1), hasHoles],
+  ['one is there twice', [...triangles, side]],
+  ['all have a back', triangles.flatMap((face) => [face, face.toReversed()])],
+  [
+    'one is missing, one is turned and one is there twice',
+    [floor, floor, side.toReversed(), nextSide, ...triangles.slice(4)],
+    hasHoles,
+  ],
+  ['most are missing', [side, nextSide], [{ severity: 'error' }]],
+])('a file with faults in its faces can be cut: %s', async ([, faces, told = []]) => {
+  const binaryFiles = new Map([['a.stl', stlOf(faces)]]);
+  const cut = (part: string) => `difference() { ${part} translate([0, 0, 1]) cube(3); }`;
+  const placed = 'translate([5, 5, 0]) import("a.stl", center = true);';
+  const engine = new OpenScadEngine();
+  for (const again of ['', ' ']) {
+    const source = `${cut('import("a.stl");')} translate([9, 0, 0]) ${cut(placed)}${again}`;
+    const { volume, diagnostics } = await renderModel(source, { binaryFiles }, engine);
+    expect(diagnostics).toMatchObject(told.flatMap((one) => [one, one]));
+    // The lower third of a pyramid, and all of another one.
+    expect(volume).toBeCloseTo(diagnostics[0]?.severity === 'error' ? 0 : 4 * (19 / 27) + 4, 4);
+  }
+});
+
 test('a file with a gap is told by its present name and place, also when it was read before', async () => {
   const engine = new OpenScadEngine();
-  const binaryFiles = (name: string) => new Map([[name, new TextEncoder().encode(openStl)]]);
+  const binaryFiles = (name: string) => new Map([[name, openStl]]);
   await renderModel('import("a.stl");', { binaryFiles: binaryFiles('a.stl') }, engine);
   const source = 'cube(1);\ndifference() { import("b.stl"); cube(1); }';
   const result = await renderModel(source, { binaryFiles: binaryFiles('b.stl') }, engine);

@@ -8,6 +8,7 @@ import {
   type Point2,
   type Point3,
 } from '../geometry/kernel.ts';
+import { mendFaces } from '../geometry/mend-faces.ts';
 import { leavesGaps, OpenMeshError } from '../geometry/meshes.ts';
 import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
 import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
@@ -106,21 +107,30 @@ function makeMesh(
 ): Shape {
   const { run, at } = request;
   const parameters = String(isCentered);
-  const openFault = new ModelFault(
-    `The file "${file.name}" can be shown, but not joined with other shapes or cut. ${leavesGaps}`,
-    at,
-  );
+  const openFaults = {
+    refused: new ModelFault(
+      `The file "${file.name}" can be shown, but not joined with other shapes or cut. ${leavesGaps}`,
+      at,
+    ),
+    mended: new ModelFault(
+      `The surface of "${file.name}" has holes. To join or cut it, they were closed with flat faces: look whether that is right.`,
+      at,
+      { isWarning: true },
+    ),
+  };
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
     try {
       return { dimension: 3, solid: restoreDecimals(readMesh(kernel, file.bytes)) };
     } catch (error) {
       if (!(error instanceof OpenMeshError && error.mesh)) throw error;
-      const open = { mesh: error.mesh, fault: openFault };
-      return { dimension: 3, solid: kernel.Manifold.union([]), open };
+      const mended = mendFaces(kernel, error.mesh);
+      const solid = mended ? restoreDecimals(mended.solid) : kernel.Manifold.union([]);
+      if (mended && !mended.hasFillings) return { dimension: 3, solid };
+      return { dimension: 3, solid, open: { mesh: error.mesh, isMended: mended !== undefined } };
     }
   };
   const make = (kernel: GeometryKernel) => (isCentered ? centerSolid(read(kernel)) : read(kernel));
-  const facts = { dimension: 3, parameters, openFault } as const;
+  const facts = { dimension: 3, parameters, openFaults } as const;
   const shape = makeFromFile(request, file, facts, make);
   const forHull = run.shapes.made(
     { name: 'import for a hull', parameters: '', dimension: 3 },
@@ -140,13 +150,11 @@ function centerSolid(geometry: Extract<Geometry, { dimension: 3 }>): Geometry {
   const { solid, open } = geometry;
   const { min, max } = boundsOf(geometry);
   const move = ([0, 1, 2] as const).map((axis) => -(min[axis] + max[axis]) / 2) as Point3;
-  if (open) {
-    const positions = open.mesh.positions.map((coordinate, at) => coordinate + move[at % 3]!);
-    return { ...geometry, open: { ...open, mesh: { ...open.mesh, positions } } };
-  }
   const centered = solid.translate(move);
   solid.delete();
-  return { dimension: 3, solid: centered };
+  if (!open) return { dimension: 3, solid: centered };
+  const positions = open.mesh.positions.map((coordinate, at) => coordinate + move[at % 3]!);
+  return { dimension: 3, solid: centered, open: { ...open, mesh: { ...open.mesh, positions } } };
 }
 
 /** The same area with its outlines turned one way and its holes the other, so that areas can lie over each other. */
@@ -185,7 +193,7 @@ function makeSurface(request: ModuleRequest): Shape | undefined {
 function makeFromFile(
   { run, at }: ModuleRequest,
   { name, bytes }: ReadFile,
-  facts: Pick<MadeFacts, 'dimension' | 'parameters' | 'openFault'>,
+  facts: Pick<MadeFacts, 'dimension' | 'parameters' | 'openFaults'>,
   read: (kernel: GeometryKernel, tell: (fault: ModelFault) => void) => Geometry,
 ): MadeShape {
   const parameters = `${digestOf(bytes)} ${facts.parameters}`;

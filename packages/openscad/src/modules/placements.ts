@@ -2,7 +2,13 @@ import { normalizeColor } from '@zorlen/gltf';
 import { cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import { outlineOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
 import { boundsOf, placeMesh } from '../geometry/open-meshes.ts';
-import { openFaultOf, placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
+import {
+  openFaultsOf,
+  placement,
+  type Color,
+  type Matrix,
+  type Shape,
+} from '../geometry/shapes.ts';
 import { axesAt, numberAt, vectorAt, type Axes } from '../values/read-values.ts';
 import { isList, isTrue, type Value } from '../values/values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
@@ -171,7 +177,7 @@ function makeResized(request: ModuleRequest): Shape | undefined {
       name: 'resize',
       parameters: `${size.join()};${follows.join()}`,
       dimension: child.dimension,
-      openFault: openFaultOf(child),
+      openFaults: openFaultsOf(child),
     },
     (_kernel, [geometry]) => {
       const [x, y, z] = stretchFactors(geometry!, size, follows);
