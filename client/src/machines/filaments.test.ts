@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { placeForSlot } from './filaments.ts';
+import { placeForSlot, wordsOfSlot } from './filaments.ts';
 
 const filament = (type: string, slot: number, isUsed = true) => ({ type, slot, isUsed });
 const slots = [
@@ -17,4 +17,13 @@ test.for([
   ['is no choice for several', [filament('PLA', 0), filament('PLA', 1)], 1, undefined],
 ] as const)('the saved slot %s', ([, filaments, saved, place]) => {
   expect(placeForSlot(filaments, slots, saved)).toBe(place);
+});
+
+test('a spool is chosen by its slot, its material and what is left', () => {
+  const almostEmpty = { number: 1, label: 'A2', material: 'PLA', remainingPercent: 4 };
+  expect([almostEmpty, ...slots.slice(2)].map(wordsOfSlot)).toEqual([
+    'A2: PLA, 4 % left',
+    'A3: PETG',
+    'A4',
+  ]);
 });

@@ -5,6 +5,7 @@ import {
 } from '@zorlen/chat/material-slots';
 import { isEqual, isJsonObject } from '@zorlen/core';
 import type { MachineDirectoryEntry, MachineProgramSummary } from '@zorlen/runtime/machines';
+import { wordsOfRemaining } from './words.ts';
 
 /** A filament of a program. */
 export interface ProgramFilament {
@@ -31,7 +32,8 @@ export interface Slot {
   readonly label: string;
   readonly material?: string;
   /** "#RRGGBB", perhaps with the opacity. */
-  readonly color?: string;
+  readonly color?: string | undefined;
+  readonly remainingPercent?: number | undefined;
 }
 
 /** The slots of a printer, whatever is in them. */
@@ -45,11 +47,17 @@ export function slotsOf(entry: MachineDirectoryEntry): readonly Slot[] {
         if (number === undefined) return [];
         const within = loaded.find((slot) => isEqual(slot.address, address));
         if (!within) return [{ number, label }];
-        const { materialId: material, color } = within;
-        return [{ number, label, material, ...(color !== undefined && { color }) }];
+        const { materialId: material, color, remainingPercent } = within;
+        return [{ number, label, material, color, remainingPercent }];
       }),
     ),
   );
+}
+
+/** "A2: PLA, 4 % left", for whoever chooses a spool. */
+export function wordsOfSlot({ label, material, remainingPercent }: Slot): string {
+  const facts = [material, wordsOfRemaining(remainingPercent)].filter(Boolean);
+  return facts.length > 0 ? `${label}: ${facts.join(', ')}` : label;
 }
 
 /** The place of a program's only filament, if the slot has its material and isn't the one that it comes from. */

@@ -4,7 +4,7 @@ import { isProgram } from '../program/names.ts';
 import { shownProject } from '../project/shown-project.ts';
 import { openJobs } from './attention.ts';
 import { Decision } from './decision.tsx';
-import { filamentsOf, slotsOf } from './filaments.ts';
+import { filamentsOf, slotsOf, wordsOfSlot } from './filaments.ts';
 import { NewJob } from './new-job.tsx';
 import { Outdated } from './outdated.tsx';
 import { submissionFieldsOf } from './parameter-fields.ts';
@@ -147,9 +147,9 @@ function Filaments({ job, entry, state }: JobProps) {
           onChange={({ currentTarget }) => void choose(place, Number(currentTarget.value))}
         >
           {from < 0 && <option value={from}>–</option>}
-          {slots.map(({ number, label, material }) => (
-            <option key={number} value={number}>
-              {material === undefined ? label : `${label}: ${material}`}
+          {slots.map((slot) => (
+            <option key={slot.number} value={slot.number}>
+              {wordsOfSlot(slot)}
             </option>
           ))}
         </select>

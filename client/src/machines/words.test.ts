@@ -80,12 +80,19 @@ test('a router on hold is at work while it drives to the place for a bit change'
   expect(wordsWhen('in-progress')).toBe('On hold: Tool change: fit bit T2');
 });
 
-test('slots are named as the checks of jobs name them', () => {
-  const slot = { unitId: 'ams-a', slotId: 'a3' };
-  const units = [
-    { id: 'ams-a', label: 'AMS A', kind: 'feeder', slots: [{ id: 'a3', label: 'A3' }] },
+test('slots are named as the checks of jobs name them, with what is left on their spools', () => {
+  const slotOf = (slotId: string) => ({ unitId: 'ams-a', slotId });
+  const labels = ['A1', 'A2', 'A3', 'A4'].map((label) => ({ id: label.toLowerCase(), label }));
+  const units = [{ id: 'ams-a', label: 'AMS A', kind: 'feeder', slots: labels }] as const;
+  const material = { materialType: 'PETG' };
+  const slots = [
+    { slot: slotOf('a1'), state: 'loaded', material, remainingPercent: 78 },
+    { slot: slotOf('a2'), state: 'loaded', material, remainingPercent: 4 },
+    { slot: slotOf('a3'), state: 'loaded', material },
+    { slot: slotOf('a4'), state: 'empty' },
   ] as const;
-  const slots = [{ slot, state: 'loaded', material: { materialType: 'PETG' } }] as const;
-  const value = { kind: 'material-system', slots, current: slot } as const;
-  expect(wordsOfValue(value, { units })).toBe('A3 PETG (in use)');
+  const wordsWith = (current: string) =>
+    wordsOfValue({ kind: 'material-system', slots, current: slotOf(current) }, { units });
+  expect(wordsWith('a2')).toBe('A1 PETG (78 % left), A2 PETG (in use, 4 % left), A3 PETG');
+  expect(wordsWith('a3')).toBe('A1 PETG (78 % left), A2 PETG (4 % left), A3 PETG (in use)');
 });

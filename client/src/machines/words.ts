@@ -179,12 +179,17 @@ export function wordsOfValue(
       return value.triggered ? 'Touches' : value.connected ? 'Connected' : 'Not connected';
     case 'material-system':
       return value.slots
-        .flatMap(({ slot, material }) => {
+        .flatMap(({ slot, material, remainingPercent }) => {
           const isInUse = isEqual(slot, value.current);
           if (!material && !isInUse) return [];
           const unit = units.find(({ id }) => id === slot.unitId);
           const label = unit?.slots.find(({ id }) => id === slot.slotId)?.label ?? slot.slotId;
-          const facts = [label, material?.materialType, isInUse && '(in use)'];
+          const notes = [isInUse && 'in use', wordsOfRemaining(remainingPercent)].filter(Boolean);
+          const facts = [
+            label,
+            material?.materialType,
+            notes.length > 0 && `(${notes.join(', ')})`,
+          ];
           return facts.filter(Boolean).join(' ');
         })
         .join(', ');
@@ -192,6 +197,10 @@ export function wordsOfValue(
       return undefined;
   }
 }
+
+/** How much of a spool is left, where its machine tells. */
+export const wordsOfRemaining = (percent: number | undefined): string | undefined =>
+  percent === undefined ? undefined : `${number.format(percent)} % left`;
 
 const operationWords = {
   planned: 'is about to be sent',

@@ -15,6 +15,7 @@ export interface LoadedSlot {
   readonly materialId: string;
   readonly profileId?: string;
   readonly color?: string;
+  readonly remainingPercent?: number;
 }
 
 const EXTERNAL_UNIT = 'external';
@@ -48,7 +49,8 @@ function materialSystemOf({ snapshot }: MachineDirectoryEntry): MaterialSystem |
 
 /** Every slot with a known material, in the machine's own order. */
 export function observedSlots(machine: MachineDirectoryEntry): LoadedSlot[] {
-  return (materialSystemOf(machine)?.slots ?? []).flatMap(({ slot: address, state, material }) => {
+  return (materialSystemOf(machine)?.slots ?? []).flatMap((slot) => {
+    const { slot: address, state, material, remainingPercent } = slot;
     if (state !== 'loaded' || !material) return [];
     const { materialType: materialId, preset, color } = material;
     return {
@@ -57,6 +59,7 @@ export function observedSlots(machine: MachineDirectoryEntry): LoadedSlot[] {
       materialId,
       ...(preset && { profileId: preset.profileId }),
       ...(color !== undefined && { color }),
+      ...(remainingPercent !== undefined && { remainingPercent }),
     };
   });
 }
