@@ -47,6 +47,9 @@ const bindAgainCodes: ReadonlySet<string | undefined> = new Set([
   'BAMBU_CERTIFICATE_CHANGED',
 ]);
 
+/** The machine is there, and has another access code than when it was added. */
+const refusedCodes: ReadonlySet<string> = new Set(['BAMBU_ACCESS_CODE_REFUSED']);
+
 /** Keeps a machine connected until the signal aborts. */
 export async function superviseMachine(
   machine: BoundMachine,
@@ -173,14 +176,17 @@ function alertOf(error: unknown): MachineAlert {
       ],
     };
   }
+  const reason = plainReason(error);
+  const instruction = refusedCodes.has(code)
+    ? 'Find the machine again, and add it with that code.'
+    : 'Check that it is switched on and on the same network.';
+  const isSaid = reason.includes(instruction); // by the driver
   return {
     code: unreachableAlert,
     severity: 'warning',
-    message: `Qiv can’t reach this machine: ${plainReason(error)}`.slice(0, 1024),
+    message: `Qiv can’t reach this machine: ${reason}`.slice(0, 1024),
     blocks: 'everything',
-    remedies: [
-      { type: 'person', instruction: 'Check that it is switched on and on the same network.' },
-    ],
+    ...(!isSaid && { remedies: [{ type: 'person', instruction }] }),
   };
 }
 
