@@ -19,6 +19,7 @@ import { showConfirmation } from '../notice/state.ts';
 import { followService } from '../project/follow-service.ts';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
+import { tellFailures } from './failures.ts';
 import { MachineHolds } from './holds.ts';
 import { MachineJobsState } from './job-state.ts';
 import { readPrintSettings, savePrintSettings, type PrintSettings } from './print-settings.ts';
@@ -141,6 +142,7 @@ export class MachinesState {
       attempt: (machineId, task) => this.#attempt(machineId, task),
     });
     scope.own(recheckWaitingJobs(this.jobs, this.machines));
+    scope.own(tellFailures(this.jobs.jobs, (id) => this.entries.value?.get(id)?.name));
     this.#follow((signal) => this.#watch(signal));
     this.#follow((signal) => this.jobs.follow(signal));
   }

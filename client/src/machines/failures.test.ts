@@ -1,0 +1,49 @@
+import { signal } from '@preact/signals';
+import type { MachineJob } from '@zorlen/runtime/machines';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { notice } from '../notice/state.ts';
+import { tellFailures } from './failures.ts';
+
+type Progress = Partial<Pick<MachineJob, 'state' | 'failure'>> & { readonly outcome?: string };
+
+/** A page that sees a job go through these states, one after the other. */
+function pageSeeing(...seen: readonly Progress[]) {
+  const jobs = signal<readonly MachineJob[]>([]);
+  onTestFinished(tellFailures(jobs, () => 'Workshop'));
+  const see = ({ state = 'started', outcome, failure }: Progress) => {
+    const run = outcome && { run: { runId: 'run', outcome } };
+    const program = { name: 'lid.gcode.3mf' };
+    jobs.value = [{ jobId: 'job', state, program, failure, ...run } as unknown as MachineJob];
+    return notice.value?.message;
+  };
+  return { see, told: seen.map(see).at(-1) };
+}
+
+beforeEach(() => void (notice.value = undefined));
+
+const running = { outcome: 'running' };
+const failure = { code: 'MACHINE_UNAVAILABLE', message: 'Its card is full.' };
+
+test.for<readonly [string, readonly Progress[], string | undefined]>([
+  ['fails', [running, { outcome: 'failed' }], 'Failed on the machine'],
+  [
+    'never got there',
+    [{ state: 'transferring' }, { state: 'failed', failure }],
+    'Failed: Its card is full.',
+  ],
+  ['is done', [running, { outcome: 'completed' }], undefined],
+  ['was cancelled', [running, { outcome: 'cancelled' }], undefined],
+  ['was withdrawn', [{ state: 'awaiting-approval' }, { state: 'withdrawn' }], undefined],
+  ['had failed before the page was opened', [{ outcome: 'failed' }], undefined],
+])('of a program that %s, people read what they have to know', ([, seen, words]) => {
+  expect(pageSeeing(...seen).told).toBe(words && `lid.gcode.3mf on Workshop: ${words}`);
+});
+
+test('a failure is told once, and taken back when the machine goes on after all', () => {
+  const { see, told } = pageSeeing(running, { outcome: 'unknown' });
+  expect(told).toBe('lid.gcode.3mf on Workshop: Ended, nobody knows how');
+  expect(see(running)).toBeUndefined();
+  expect(see({ outcome: 'failed' })).toMatch(/Failed/);
+  notice.value = undefined; // the person closes it
+  expect(see({ outcome: 'failed' })).toBeUndefined();
+});
