@@ -89,7 +89,8 @@ def __getattr__(name):
     return _Idle()
 
 
-# Some import from its parts, such as "ocp_vscode.config".
+# Outside of VS Code the same viewer is called "ocp_viewer". Some import from its parts, such as "ocp_vscode.config".
 __path__ = []
-for _part in ("animation", "colors", "comms", "config", "show", "state"):
-    sys.modules[f"{__name__}.{_part}"] = sys.modules[__name__]
+for _viewer in ("ocp_vscode", "ocp_viewer"):
+    for _part in ("", ".animation", ".colors", ".comms", ".config", ".show", ".state"):
+        sys.modules[f"{_viewer}{_part}"] = sys.modules[__name__]
