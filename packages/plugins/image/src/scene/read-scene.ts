@@ -1,13 +1,9 @@
 import type { Document, Node, Primitive } from '@gltf-transform/core';
-import {
-  cadMaterialDefaults,
-  detectEdges,
-  gltfFrame,
-  resolveCoordinateTransform,
-} from '@zorlen/gltf';
+import { cadMaterialDefaults, gltfFrame, resolveCoordinateTransform } from '@zorlen/gltf';
 import { defaultSceneOf, gltfSceneBounds, type TargetWorld } from '../camera/gltf-scene-bounds.ts';
 import { isMirroring, multiply, normalMatrixOf, transformInto, type Matrix } from './matrices.ts';
 import type { Body, LineGroup, LinearRgb, Scene, SurfaceMaterial, Surfaces } from './scene.ts';
+import { findSurfaceEdges } from './surface-edges.ts';
 import { segmentsOf, trianglesOf } from './vertex-lists.ts';
 
 export interface SceneContent {
@@ -173,11 +169,14 @@ function fillMaterials(
 function linesOf(pieces: readonly Piece[]): LineGroup[] {
   const own = pieces.flatMap(ownLinesOf);
   if (own.length > 0) return own;
-  return pieces
-    .filter(({ triangles }) => triangles.length > 0)
-    .map(({ positions, triangles, matrix }) => ({
-      positions: placed(detectEdges(positions, triangles).positions, matrix),
-    }));
+  const drawn = pieces.filter(({ triangles }) => triangles.length > 0);
+  return [...Map.groupBy(drawn, ({ node }) => node).values()]
+    .flatMap((body) => [...Map.groupBy(body, ({ primitive }) => primitive.getMaterial()).values()])
+    .flatMap((surface) =>
+      findSurfaceEdges(surface).map((edges) => ({
+        positions: placed(edges, surface[0]!.matrix),
+      })),
+    );
 }
 
 function ownLinesOf({ primitive, positions, matrix }: Piece): LineGroup[] {

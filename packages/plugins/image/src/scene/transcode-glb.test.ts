@@ -220,6 +220,33 @@ test('edges are drawn on their surfaces, and hidden behind others', async () => 
   expect((await take([far, near], { ...lines, surfaces: false })).row(50)).toBe('.#.#.#.');
 });
 
+test('a surface in several pieces gets lines where it bends or changes its colour', async () => {
+  const [redPaint, bluePaint] = [red, blue].map((color) =>
+    createSurfaceMaterial({ color, isClosed: false }),
+  );
+  const strip = (
+    left: number,
+    [from, to]: [number, number],
+    material = redPaint!,
+  ): GlbScenePrimitive => ({
+    mode: TRIANGLES,
+    positions: new Float32Array(
+      [
+        [left, 0, from],
+        [left + 1, 0, to],
+        [left + 1, 1, to],
+        [left, 1, from],
+      ].flat(),
+    ),
+    indices: new Uint16Array([0, 1, 2, 0, 2, 3]),
+    material,
+  });
+  const flat = [strip(0, [0, 0]), strip(1, [0, 0])];
+  const sloping = [strip(2, [0, -0.2]), strip(3, [-0.2, -0.4], bluePaint)];
+  const options = { lines: true, lineWidth: 4 };
+  expect((await take([placed('roof', [...flat, ...sloping])], options)).row(50)).toBe('.#r#r#b#.');
+});
+
 test('what can be seen through is laid over what is behind it, layer by layer', async () => {
   const clear = (distance: number) =>
     placed('clear', [box([1, 1, 0.1], [0, 0, 1, 0.5])], [0, 0, distance]);
