@@ -18,9 +18,12 @@ export interface FoundServer {
 const PATIENCE_MILLISECONDS = 20_000;
 const MAX_LIST_BYTES = 16 * 1024 * 1024; // the longest lists, of 400 models with their prices, take 1 MB
 
+/** Where calls themselves go. Providers show it in their examples, so people paste it. */
+const placeOfCalls = /(?<!\/)\/(?:chat\/completions|messages|responses)$/;
+
 /** People paste addresses with or without "/v1", or with another path, so both places are asked for a list. */
 export async function findModels(provider: Provider): Promise<FoundServer | ProviderProblem> {
-  const address = withProtocol(provider.address).replace(/\/+$/, '');
+  const address = withProtocol(provider.address).replace(/\/+$/, '').replace(placeOfCalls, '');
   const parsed = URL.parse(address);
   if (!parsed || !/^https?:$/.test(parsed.protocol) || parsed.search || parsed.hash) {
     const message =

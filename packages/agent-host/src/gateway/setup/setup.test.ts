@@ -15,6 +15,8 @@ test.each([
   ['/v1', '', '/v1'],
   ['/v1', '/', '/v1'],
   ['/v1', '/v1/', '/v1'],
+  ['/v1', '/v1/chat/completions', '/v1'],
+  ['/v1', '/v1/messages/', '/v1'],
   ['/team/v1', '/team', '/team/v1'],
   ['/api/v3', '/api/v3', '/api/v3'],
   ['', '', ''],
