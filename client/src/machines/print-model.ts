@@ -7,6 +7,7 @@ import type {
   MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import { splitFileName } from '../file-name.ts';
+import { reasonIn } from '../model/issue-list.ts';
 import { nameWithValues } from '../model/name-for-file.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { tellChanges, type PictureChanges } from '../model/picture-changes.ts';
@@ -63,8 +64,8 @@ export async function planPrint(
           group = model.parameters.activeGroup.value;
           const result = await model.export({ target: to, options });
           if (!result.success) {
-            const reasons = result.issues.map(({ message }) => message);
-            throw new Error([...reasons, tellChanges('The print', changes)].join(' ').trim());
+            const reasons = [reasonIn(result.issues), tellChanges('The print', changes)];
+            throw new Error(reasons.join(' ').trim());
           }
           const [program] = result.files;
           const [stem] = splitFileName(targetFile);

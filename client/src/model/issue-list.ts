@@ -9,6 +9,12 @@ export function listIssues(issues: readonly KernelIssue[]): readonly KernelIssue
   return different.toSorted((a, b) => rankOf(a) - rankOf(b));
 }
 
+/** Why something failed. Warnings stand beside the picture: here they would pass for the reason. */
+export function reasonIn(issues: readonly KernelIssue[]): string {
+  const errors = issues.filter(({ severity }) => severity === 'error');
+  return (errors.length > 0 ? errors : issues).map(({ message }) => message).join(' ');
+}
+
 /** Issues of one kind, of which there may be dozens. */
 export type AlikeIssues = readonly [first: KernelIssue, ...others: KernelIssue[]];
 

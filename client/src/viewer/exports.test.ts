@@ -55,3 +55,17 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
 function valuesOf(width: number) {
   return { activeGroup: 'default', groups: { default: { values: { width } } } };
 }
+
+test('a warning of the model doesn’t pass for the reason why its export failed', async () => {
+  const holes = { severity: 'warning', message: 'The surface of "a.stl" has holes.' };
+  const size = { severity: 'error', message: 'The model doesn’t fit.' };
+  const model = {
+    path: 'a.scad',
+    parameters: { activeGroup: { value: 'default' } },
+    export: async () => ({ success: false, issues: [holes, size] }),
+  } as unknown as OpenModel;
+  const status = new Status({} as never);
+  const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
+  await exportModel(model, stl as never, { status, ...more });
+  expect(status.ofOthers.value.message).toBe('The export failed. The model doesn’t fit.');
+});

@@ -1,6 +1,7 @@
 import { fileNameOf, isEqual, type JsonObject } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { ExportFile } from '@zorlen/runtime';
+import { reasonIn } from '../model/issue-list.ts';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges, tellChanges, type PictureChanges } from '../model/picture-changes.ts';
@@ -44,7 +45,7 @@ export async function exportModel(
       ? await takePicture(model, sight.seenGlb, { target, options })
       : await model.export({ target, options });
     if (!result.success) {
-      const reasons = result.issues.map(({ message }) => message);
+      const reasons = [reasonIn(result.issues)];
       // What isn't seen may be why a model doesn't fit the printer.
       if (target.startsWith('gcode')) reasons.push(tellChanges('The print', changes));
       throw new Error(reasons.join(' ').trim());
@@ -81,7 +82,7 @@ export async function previewModel(model: OpenModel, usdz: Format, status: Statu
   status.say('Preparing the preview …');
   try {
     const result = await model.export(usdz);
-    if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
+    if (!result.success) throw new Error(reasonIn(result.issues));
     await quickLook({ bytes: result.files[0]!.bytes, displayName: fileNameOf(model.path) });
     status.say('');
   } catch (error) {
@@ -176,7 +177,7 @@ async function convertDrawing(
 ): Promise<readonly ExportFile[]> {
   const result = await model.convert({ from: 'svg', to, files: [file] });
   if (result.success) return result.data;
-  throw new Error(result.issues.map(({ message }) => message).join(' '));
+  throw new Error(reasonIn(result.issues));
 }
 
 function pathInProject(path: string, root: string | undefined): string | undefined {

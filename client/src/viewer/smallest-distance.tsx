@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { Part } from '../geometry/shown-model.ts';
 import { measureExactly } from '../measure/exact-distance.ts';
 import type { Finding } from '../measure/findings.ts';
+import { reasonIn } from '../model/issue-list.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
 import type { ToolProps } from './cut-tool.tsx';
@@ -75,5 +76,5 @@ async function exportStep(
 ): Promise<Uint8Array> {
   const exported = await model.export(format);
   if (exported.success) return exported.files[0]!.bytes;
-  throw new Error(exported.issues.map(({ message }) => message).join(' '));
+  throw new Error(reasonIn(exported.issues));
 }
