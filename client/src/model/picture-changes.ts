@@ -26,6 +26,10 @@ export function tellChanges(whole: 'It' | 'The print', changes: PictureChanges):
     told.push(`${whole} has all joints where the model puts them, and not as you moved them.`);
   }
   // Half a model in the picture looks like the way to print one that is too large.
-  if (isCut) told.push('The cut is only in the picture. To divide the model, cut it in its code.');
+  if (isCut) {
+    told.push(
+      'The cut is only in the picture. To divide the model, cut it in its code. For an STL file, “Guide” in the menu “⋯” shows how.',
+    );
+  }
   return told.join(' ');
 }
