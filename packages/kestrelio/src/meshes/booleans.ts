@@ -2,7 +2,7 @@ import { attachMethods } from '../values/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
-import { _formatG } from '../values/text.ts';
+import { _formatG, _typeName } from '../values/text.ts';
 import { Mesh } from './mesh.ts';
 import { _fromPoly } from './tessellation.ts';
 
@@ -51,6 +51,11 @@ attachMethods(Mesh, {
   },
 
   _bool(other, op, name) {
+    if (!(other instanceof Mesh)) {
+      throw new TypeError(
+        `cannot ${METHODS[name]} a mesh with a ${_typeName(other)} value; take the mesh of a part, part.mesh(), or make a part of this one, mesh.toPart()`,
+      );
+    }
     const operation = `mesh ${name}`;
     const result = kernelCall(
       operation,

@@ -40,6 +40,9 @@ describe('Booleans', () => {
   test('say what is wrong', () => {
     const box = boxMesh(10);
     expect(() => box.fuse(new Mesh([], []))).toThrow('mesh Booleans need triangles');
+    expect(() => box.cut(Box(1, 1, 1) as never)).toThrow(
+      /^cannot cut a mesh with .*part\.mesh\(\)/,
+    );
     expect(() => box.cut(without(box, 0, 1))).toThrow('mesh.repaired() closes them');
     const insideOut = new Mesh(box.vertices, box.triangles.toReversed());
     expect(() => box.cut(insideOut)).toThrow('a mesh is inside out; mesh.repaired() turns');
