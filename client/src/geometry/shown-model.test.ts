@@ -10,7 +10,7 @@ import {
   type GlbScenePrimitive,
   type LinearColor,
 } from '@zorlen/gltf';
-import { Color, Matrix4, Vector3, type MeshStandardMaterial } from 'three';
+import { Color, Matrix4, Plane, Vector3, type MeshStandardMaterial } from 'three';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ShownModel } from './shown-model.ts';
 
@@ -116,4 +116,27 @@ test('surfaces without a colour are darker than the ground, and others keep thei
   const ofCorners = drawnSurfaces[2]!.geometry.getAttribute('color');
   const shown = [0, 1, 2].map((at) => new Color().fromBufferAttribute(ofCorners, at));
   expect(shown.map((color) => color.getHexString())).toEqual(['949aa1', 'ff0000', 'da00da']);
+});
+
+test('in one clay, shapes without normals have a shader of their own, and each model its own cuts', async () => {
+  vi.stubGlobal('ProgressEvent', Event);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const bare = {
+    mode: TRIANGLES,
+    positions: Float32Array.of(0, 0, 0, 1, 0, 0, 0, 1, 0),
+    material: {},
+  } as const;
+  const smooth = { ...bare, normals: Float32Array.of(0, 0, 1, 0, 0, 1, 0, 0, 1) };
+  const load = async () => {
+    const glb = writeGlb({ nodes: [{ name: 'A', primitives: [bare, smooth, bare] }] });
+    const model = await ShownModel.load(glb);
+    model.display({ surfaces: true, lines: true, matcap: true });
+    return model;
+  };
+  const [cut, whole] = await Promise.all([load(), load()]);
+  const materials = cut.drawnSurfaces.map(({ material }) => material as MeshStandardMaterial);
+  expect(materials.map((one) => materials.indexOf(one))).toEqual([0, 1, 0]);
+  cut.cut([[new Plane()]]);
+  whole.cut([]);
+  expect(materials.every(({ clippingPlanes }) => clippingPlanes)).toBe(true);
 });

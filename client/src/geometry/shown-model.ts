@@ -51,15 +51,6 @@ const plainGrey = new Color(0.7, 0.7, 0.7);
 /** Stands out from both grounds. With more blue, plain parts look painted, and like the chosen one. */
 const plainSurface = new Color('#949aa1');
 
-const clay = new MeshStandardMaterial({
-  color: '#cfc8bd',
-  roughness: 0.9,
-  side: DoubleSide,
-  polygonOffset: true,
-  polygonOffsetFactor: 1,
-  polygonOffsetUnits: 1,
-});
-
 /**
  * A model can write its GLB itself, with pictures that lie elsewhere. It has no network, and by asking for such a picture
  * the window would tell others what the model put into its address.
@@ -82,6 +73,8 @@ export class ShownModel {
   /** What the model's text marks for looking at. It can't be pointed at, and is no part of the model. */
   readonly #marked = new Group();
   readonly #materials: ReadonlyMap<Mesh | Line, Material>;
+  /** A material goes on with the shader of its first shape, so shapes without normals would be black in that of others. */
+  readonly #clays = { smooth: createClay(), faceted: createClay() };
   readonly #restingPlaces: ReadonlyMap<Object3D, Matrix4>;
   #joined = new Group();
   #isPosed = false;
@@ -187,10 +180,10 @@ export class ShownModel {
   display({ surfaces, lines, matcap }: Display): void {
     for (const [shape, material] of this.#materials) {
       const isSurface = shape instanceof Mesh;
-      shape.material = isSurface && matcap ? clay : material;
+      shape.material = isSurface && matcap ? this.#clayOf(shape) : material;
       material.visible = isSurface ? surfaces : lines;
     }
-    clay.visible = surfaces;
+    for (const clay of Object.values(this.#clays)) clay.visible = surfaces;
     this.#join();
   }
 
@@ -202,7 +195,8 @@ export class ShownModel {
   cut(cuts: readonly Cut[]): void {
     const clippingPlanes = clippingPlanesOf(cuts);
     const marked = shapesIn(this.#marked).map(({ material }) => material as Material);
-    for (const material of [clay, ...this.#materials.values(), ...marked]) {
+    const clays = Object.values(this.#clays);
+    for (const material of [...clays, ...this.#materials.values(), ...marked]) {
       material.clippingPlanes = clippingPlanes;
     }
   }
@@ -235,6 +229,11 @@ export class ShownModel {
       shape.geometry.dispose();
       material.dispose();
     }
+    for (const clay of Object.values(this.#clays)) clay.dispose();
+  }
+
+  #clayOf({ geometry }: Mesh): Material {
+    return geometry.hasAttribute('normal') ? this.#clays.smooth : this.#clays.faceted;
   }
 
   /** Parts that move are drawn by themselves. */
@@ -245,6 +244,17 @@ export class ShownModel {
     this.#joined = this.#isPosed ? new Group() : joinShapes(this.#content);
     this.object.add(this.#joined);
   }
+}
+
+function createClay(): Material {
+  return new MeshStandardMaterial({
+    color: '#cfc8bd',
+    roughness: 0.9,
+    side: DoubleSide,
+    polygonOffset: true,
+    polygonOffsetFactor: 1,
+    polygonOffsetUnits: 1,
+  });
 }
 
 function isSeen(node: Object3D): boolean {
