@@ -4,16 +4,20 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { notice } from '../notice/state.ts';
 import { tellFailures } from './failures.ts';
 
-type Progress = Partial<Pick<MachineJob, 'state' | 'failure'>> & { readonly outcome?: string };
+type Progress = Partial<Pick<MachineJob, 'jobId' | 'state' | 'failure'>> & {
+  readonly outcome?: string;
+};
 
 /** A page that sees a job go through these states, one after the other. */
 function pageSeeing(...seen: readonly Progress[]) {
   const jobs = signal<readonly MachineJob[]>([]);
   onTestFinished(tellFailures(jobs, () => 'Workshop'));
-  const see = ({ state = 'started', outcome, failure }: Progress) => {
+  const see = ({ jobId = 'job', state = 'started', outcome, failure }: Progress) => {
     const run = outcome && { run: { runId: 'run', outcome } };
     const program = { name: 'lid.gcode.3mf' };
-    jobs.value = [{ jobId: 'job', state, program, failure, ...run } as unknown as MachineJob];
+    const job = { jobId, machineId: 'printer', state, program, failure, ...run };
+    const others = jobs.value.filter((one) => one.jobId !== jobId);
+    jobs.value = [job as unknown as MachineJob, ...others];
     return notice.value?.message;
   };
   return { see, told: seen.map(see).at(-1) };
@@ -39,11 +43,15 @@ test.for<readonly [string, readonly Progress[], string | undefined]>([
   expect(pageSeeing(...seen).told).toBe(words && `lid.gcode.3mf on Workshop: ${words}`);
 });
 
-test('a failure is told once, and taken back when the machine goes on after all', () => {
+test('a failure is told once, and taken back when its machine is at work again', () => {
   const { see, told } = pageSeeing(running, { outcome: 'unknown' });
   expect(told).toBe('lid.gcode.3mf on Workshop: Ended, nobody knows how');
   expect(see(running)).toBeUndefined();
   expect(see({ outcome: 'failed' })).toMatch(/Failed/);
+  const again = { jobId: 'again' };
+  expect(see({ ...again, state: 'awaiting-approval' })).toMatch(/Failed/);
+  expect(see({ ...again, state: 'transferring' })).toBeUndefined();
+  expect(see({ ...again, outcome: 'failed' })).toMatch(/Failed/);
   notice.value = undefined; // the person closes it
-  expect(see({ outcome: 'failed' })).toBeUndefined();
+  expect(see({ ...again, outcome: 'failed' })).toBeUndefined();
 });

@@ -10,22 +10,28 @@ import { wordsOfJob } from './words.ts';
  */
 export function tellFailures(
   jobs: ReadonlySignal<readonly MachineJob[]>,
-  nameOf: (machineId: string) => string | undefined,
+  nameOf: (machineId: string) => string,
 ): Unsubscribe {
   const underWay = new Set<string>();
-  /** Takes back what was told of a job. Some machines go on with what they had forgotten. */
-  const takeBack = new Map<string, () => void>();
+  /** What was told last of each machine. */
+  const told = new Map<string, { readonly jobId: string; readonly takeBack: () => void }>();
   return jobs.subscribe((all) => {
     for (const job of all) {
       const { jobId, machineId, program } = job;
-      if (!hasFailed(job)) {
-        takeBack.get(jobId)?.();
-        takeBack.delete(jobId);
-        if (isUnderWay(job)) underWay.add(jobId);
-        else underWay.delete(jobId);
-      } else if (underWay.delete(jobId)) {
-        const where = nameOf(machineId) ?? 'a machine';
-        takeBack.set(jobId, showForNow(`${program.name} on ${where}: ${wordsOfJob(job)}`));
+      if (hasFailed(job)) {
+        if (!underWay.delete(jobId)) continue;
+        const message = `${program.name} on ${nameOf(machineId)}: ${wordsOfJob(job)}`;
+        told.set(machineId, { jobId, takeBack: showForNow(message) });
+        continue;
+      }
+      const begins = isUnderWay(job) && !underWay.has(jobId);
+      if (begins) underWay.add(jobId);
+      else if (!isUnderWay(job)) underWay.delete(jobId);
+      // Some machines go on with what they had forgotten. And the next print often has the same name, so it would seem to fail.
+      const last = told.get(machineId);
+      if (last && (begins || last.jobId === jobId)) {
+        last.takeBack();
+        told.delete(machineId);
       }
     }
   });

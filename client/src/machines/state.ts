@@ -142,7 +142,9 @@ export class MachinesState {
       attempt: (machineId, task) => this.#attempt(machineId, task),
     });
     scope.own(recheckWaitingJobs(this.jobs, this.machines));
-    scope.own(tellFailures(this.jobs.jobs, (id) => this.entries.value?.get(id)?.name));
+    scope.own(
+      tellFailures(this.jobs.jobs, (id) => this.entries.value?.get(id)?.name ?? 'a machine'),
+    );
     this.#follow((signal) => this.#watch(signal));
     this.#follow((signal) => this.jobs.follow(signal));
   }
