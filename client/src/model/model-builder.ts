@@ -140,6 +140,11 @@ export class ModelBuilder {
     return this.#host.export(format);
   }
 
+  async readPicture(look: Look): Promise<ShownPicture> {
+    if (!this.#host) throw new Error('The model isn’t being built.');
+    return this.#host.readPicture(look);
+  }
+
   async convert(conversion: TranscodeInput): Promise<TranscodeResult> {
     if (!this.#host) throw new Error('The model isn’t being built.');
     return this.#host.convert(conversion);

@@ -5,11 +5,11 @@ import { createDocumentWorkerDispatcher } from '@zorlen/runtime/host';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { desktopPlovaniteKernel } from '../../../packages/desktop-runtime/src/plovanite-kernel.ts';
-import { Look } from './look.ts';
+import { Look, type ShownPicture } from './look.ts';
 import type { ModelState } from './model-builder.ts';
 import { ModelHost } from './model-host.ts';
 
-/** Builds an OpenSCAD model, and gives its state and the number of its shapes after each edit. */
+/** Builds an OpenSCAD model. `edit` gives its state and the number of its shapes after an edit. */
 function openModel() {
   vi.stubGlobal('matchMedia', () => new EventTarget());
   const { port1, port2 } = new MessageChannel();
@@ -39,24 +39,42 @@ function openModel() {
     kernelHost.dispose('the test is over');
     port1.close();
   });
-  return async (text: string) => {
+  const edit = async (text: string) => {
     await files.writeFile('box.scad', text);
     const built = new Promise<ModelState>((resolve) => (tell = resolve));
     if (look.shown.value) host.buildAnew();
     else host.open({ source: { path: 'box.scad' } }, [look]);
     const { name } = await built;
-    const { content } = look.shown.value ?? {};
-    const meshes = content && readGlbChunks(content as Uint8Array)?.json['meshes'];
-    return [name, (meshes as readonly unknown[] | undefined)?.length ?? 0];
+    return [name, countShapes(look.shown.value)];
   };
+  /** Reads the picture at once, while the model is still built. */
+  const editAndRead = async (text: string) => {
+    await files.writeFile('box.scad', text);
+    host.buildAnew();
+    return countShapes(await host.readPicture(look));
+  };
+  return { edit, editAndRead };
+}
+
+function countShapes(shown: ShownPicture | undefined): number {
+  const meshes = shown && readGlbChunks(shown.content as Uint8Array)?.json['meshes'];
+  return (meshes as readonly unknown[] | undefined)?.length ?? 0;
 }
 
 test('an error that leaves nothing of a model leaves its last good shape', async () => {
-  const after = openModel();
+  const { edit: after } = openModel();
   expect(await after('cube(1);')).toEqual(['current', 1]);
   for (const broken of ['cube(1);\nfoo = ', 'assert(false);\ncube(1);']) {
     expect(await after(broken)).toEqual(['faulty', 1]);
   }
   expect(await after('cube(1);\nassert(false);\nsphere(1);')).toEqual(['current', 1]);
   expect(await after('module lid() cube(1);')).toEqual(['current', 0]);
+});
+
+test('a picture that is read while the model is built is of what is saved by now', async () => {
+  const { edit, editAndRead } = openModel();
+  await edit('cube(1);');
+  expect(await editAndRead('module lid() cube(1);')).toBe(0);
+  expect(await editAndRead('sphere(1);')).toBe(1);
+  expect(await editAndRead('cube(2);')).toBe(1);
 });

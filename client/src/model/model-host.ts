@@ -12,7 +12,8 @@ import {
 import type { KernelIssue } from '@zorlen/types';
 import { noteModelRead } from '../model-read.ts';
 import { noteFirstPicture } from './first-picture.ts';
-import type { Look } from './look.ts';
+import { reasonIn } from './issue-list.ts';
+import type { Look, ShownPicture } from './look.ts';
 import type { Model, ModelListener } from './model-builder.ts';
 import {
   formatsOf,
@@ -181,6 +182,18 @@ export class ModelHost {
     }
   }
 
+  /**
+   * Exports the look's picture as the model is by now. What the look shows may be older, as while a slow model is built.
+   */
+  async readPicture(look: Look): Promise<ShownPicture> {
+    this.#exports += 1;
+    try {
+      return await this.#readLatest(look);
+    } finally {
+      this.#exports -= 1;
+    }
+  }
+
   /** Makes another format of a file. */
   convert(conversion: TranscodeInput): Promise<TranscodeResult> {
     return this.#client.transcode(conversion);
@@ -200,6 +213,20 @@ export class ModelHost {
   close(): void {
     this.#closing.abort();
     void this.#client.terminate();
+  }
+
+  async #readLatest(look: Look): Promise<ShownPicture> {
+    for (;;) {
+      const built = await this.#document!.evaluation();
+      if (built.superseded) continue;
+      if (!built.evaluation.success) throw new Error(reasonIn(built.evaluation.issues));
+      const { picture, view } = this.#looks.get(look)!;
+      const outcome = await view.read();
+      if (outcome.superseded) continue;
+      const { rendering } = outcome;
+      if (!rendering.success) throw new Error(reasonIn(rendering.issues));
+      return { picture, content: rendering.artifact.content as Uint8Array | string };
+    }
   }
 
   get #theme() {

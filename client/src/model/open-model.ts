@@ -118,6 +118,12 @@ export class OpenModel implements ModelListener {
     return this.#builder.export(format);
   }
 
+  /** The look's picture as the model is by now. */
+  async readPicture(look: Look): Promise<ShownPicture> {
+    if (this.#isClosed) throw new Error(`${this.path} isn’t open any more.`);
+    return this.#builder.readPicture(look);
+  }
+
   /** Makes another format of a file, such as a drawing. */
   convert(conversion: TranscodeInput): Promise<TranscodeResult> {
     return this.#builder.convert(conversion);

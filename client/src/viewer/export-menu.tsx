@@ -5,7 +5,7 @@ import { hasQuickLook } from '../quick-look.ts';
 import { isPainted } from './drawing-file.ts';
 import { askForOptions } from './export-form.tsx';
 import { optionFields, rememberOptions } from './export-options.ts';
-import { exportDrawing, exportModel, previewModel, type ShownDrawing } from './exports.ts';
+import { exportDrawing, exportModel, previewModel } from './exports.ts';
 import { sightOf } from './picture-sight.ts';
 import type { ViewerState } from './state.ts';
 
@@ -14,8 +14,8 @@ interface ExportMenuProps {
   readonly model: OpenModel;
   /** Whether the model that is seen has no thickness. */
   readonly isFlat: boolean;
-  /** The drawing that is seen in place of solids. */
-  readonly drawing: ShownDrawing | undefined;
+  /** The drawing that is seen in place of solids, as SVG. */
+  readonly drawing: string | undefined;
   readonly openPlace: (path: string, line: number) => void;
 }
 
@@ -68,8 +68,11 @@ export function ExportMenu(props: ExportMenuProps) {
           <MenuEntry onChoose={() => void previewModel(model, usdz, status)}>Quick Look</MenuEntry>
         )}
         {drawing !== undefined &&
-          (isPainted(drawing.svg) ? (['svg'] as const) : (['svg', 'dxf'] as const)).map((to) => (
-            <MenuEntry key={to} onChoose={() => void exportDrawing(model, drawing, { to, status })}>
+          (isPainted(drawing) ? (['svg'] as const) : (['svg', 'dxf'] as const)).map((to) => (
+            <MenuEntry
+              key={to}
+              onChoose={() => void exportDrawing(model, state.look.value!, { to, status })}
+            >
               Drawing ({to.toUpperCase()})
             </MenuEntry>
           ))}

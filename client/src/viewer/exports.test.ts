@@ -1,11 +1,12 @@
 import type { SaveFilesRequest } from '@zorlen/page-channels';
 import { expect, test, vi } from 'vitest';
+import { Look } from '../model/look.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges } from '../model/picture-changes.ts';
 import { exportDrawing, exportModel } from './exports.ts';
 import { Status } from './status.ts';
 
-const drawing = { svg: '<svg xmlns="http://www.w3.org/2000/svg" width="9mm" height="9mm"/>' };
+const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9mm" height="9mm"/>';
 const stl = { target: 'stl', extension: 'stl', title: 'STL', options: {}, isCommon: true };
 
 const cases = [
@@ -28,6 +29,8 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
     parameters,
     firstPicture: { value: { sources: { files } } },
     issues: { value: [] },
+    offers: { value: { pictures: [] } },
+    readPicture: async () => ({ picture: { title: 'Drawing' }, content: drawing }),
     async export() {
       change('while it is exported');
       return { success: true, files: [{ name: 'model.stl', bytes: new Uint8Array() }], issues: [] };
@@ -42,7 +45,7 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
     },
   });
   const status = new Status({} as never);
-  if (kind === 'drawing') await exportDrawing(model, drawing, { to: 'svg', status });
+  if (kind === 'drawing') await exportDrawing(model, new Look(), { to: 'svg', status });
   else {
     const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
     await exportModel(model, stl as never, { status, ...more });

@@ -2,6 +2,7 @@ import { fileNameOf, isEqual, type JsonObject } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { ExportFile } from '@zorlen/runtime';
 import { reasonIn } from '../model/issue-list.ts';
+import type { Look } from '../model/look.ts';
 import type { Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges, tellChanges, type PictureChanges } from '../model/picture-changes.ts';
@@ -90,27 +91,25 @@ export async function previewModel(model: OpenModel, usdz: Format, status: Statu
   }
 }
 
-export interface ShownDrawing {
-  readonly svg: string;
-  /** What it is called among the drawings of its model, if there are others. */
-  readonly name?: string;
-}
-
-/** Has the person choose where the drawing goes that they see. */
+/** Has the person choose where the drawing goes that they see, as the model is by now. */
 export async function exportDrawing(
   model: OpenModel,
-  { svg, name }: ShownDrawing,
+  look: Look,
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
+  status.say('Exporting the drawing …');
   try {
+    const { picture, content } = await model.readPicture(look);
+    if (typeof content !== 'string') throw new Error(`“${picture.title}” isn’t a drawing.`);
     const { value: group } = model.parameters.activeGroup;
+    const drawings = model.offers.value.pictures.filter(({ kind }) => kind === 'drawing');
     const tellNewShape = followShape(model);
-    const file = drawingFile(svg);
+    const file = drawingFile(content);
     const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
     status.say('Choose where the drawing goes …');
     const saved = await saveExport(model.path, files, {
       group,
-      drawing: name,
+      drawing: drawings.length > 1 ? picture.title : undefined,
       sources: sourcesOf(model),
     });
     status.say(saved?.message ?? '', { warnings: saved ? [tellNewShape()].filter(Boolean) : [] });

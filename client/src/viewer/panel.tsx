@@ -35,12 +35,8 @@ export function Viewer({
   hint = '',
 }: ViewerProps) {
   const { value: model } = state.model;
-  const { picture, content } = state.look.value?.shown.value ?? {};
-  const drawings = model?.offers.value.pictures.filter(({ kind }) => kind === 'drawing') ?? [];
-  const drawing =
-    typeof content === 'string'
-      ? { svg: content, ...(picture && drawings.length > 1 && { name: picture.title }) }
-      : undefined;
+  const { content } = state.look.value?.shown.value ?? {};
+  const drawing = typeof content === 'string' ? content : undefined;
   const isDrawing = drawing !== undefined;
   const isFlat = !isDrawing && state.solids.value?.isFlat === true;
   return (
@@ -69,11 +65,7 @@ export function Viewer({
           </div>
         )}
         <div class="foot">
-          {drawing ? (
-            <DrawingSize svg={drawing.svg} state={state} />
-          ) : (
-            <SizeReadout state={state} />
-          )}
+          {drawing ? <DrawingSize svg={drawing} state={state} /> : <SizeReadout state={state} />}
           <StatusLine status={state.status} />
         </div>
       </div>
