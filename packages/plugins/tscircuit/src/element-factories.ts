@@ -1,6 +1,9 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
 
+/** The library in which the compiler looks for a footprint that the circuit has imported from a file. */
+export const fileLibrary = 'file';
+
 type Create = (type: unknown, properties: unknown, ...rest: unknown[]) => unknown;
 
 /** An element library as circuits get it: its elements are such as the compiler takes. */
@@ -30,10 +33,11 @@ const longTraces: Readonly<Record<string, PlainRecord>> = {
 
 function adaptProperties(type: string, properties: unknown): unknown {
   if (!isPlainRecord(properties)) return properties;
-  const { cadModel, autorouter } = properties;
+  const { cadModel, footprint, autorouter } = properties;
   return {
     ...getOwn(longTraces, type),
     ...withAddresses(properties),
+    ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
   };
@@ -67,6 +71,13 @@ function extensionOf(file: Uint8Array): string {
   if (start.startsWith('ISO-10303-21')) return 'step';
   if (start.startsWith('#VRML')) return 'wrl';
   return /^(?:#|v |o |g |mtllib )/m.test(start) && !start.startsWith('solid') ? 'obj' : 'stl';
+}
+
+/** Names the footprint as KiCad's file does, since the compiler shows it where it can't be loaded. */
+function referenceToFile(file: Uint8Array): string {
+  const start = new TextDecoder().decode(file.subarray(0, 200));
+  const name = /^\s*\((?:footprint|module)\s+"?([^"\s()]+)/.exec(start)?.[1];
+  return `${fileLibrary}:${name ?? 'unnamed'}`;
 }
 
 const bygoneAutorouter = /^(?:auto|sequential)[-_](?:cloud|trace)$/;

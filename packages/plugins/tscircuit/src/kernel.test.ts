@@ -330,3 +330,16 @@ test('a snapshot gives the same sheets to another worker, and is refused when th
   }
   expect(() => first.restore('x')).toThrow(shape);
 });
+
+test('a footprint that the circuit imports from a file is told to be missing by its name', async () => {
+  const kernel = await startKernel<TscircuitHandle>(tscircuit(), {
+    'key.kicad_mod': '(footprint "SW_Key_1.00u" (layer "F.Cu"))',
+    'a.circuit.tsx': `
+      import key from './key.kicad_mod';
+      export default () => <board width="20mm" height="20mm"><pushbutton name="S1" footprint={key} /></board>;`,
+  });
+  const { circuitJson } = await kernel.evaluate('a.circuit.tsx');
+  expect(elementsOf(circuitJson, 'external_footprint_load_error')).toMatchObject([
+    { message: expect.stringMatching(/"file:SW_Key_1\.00u": Qiv reads no footprint files\./) },
+  ]);
+});

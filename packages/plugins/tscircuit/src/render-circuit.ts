@@ -3,6 +3,7 @@ import { beginMain, checkAbort, type ModelExports } from '@zorlen/runtime/kernel
 import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
+import { fileLibrary } from './element-factories.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
 
 export interface RenderedCircuit {
@@ -32,7 +33,10 @@ export async function renderCircuit(
   const circuit = new core.RootCircuit({
     platform: {
       autorouter: 'auto',
-      footprintLibraryMap: { kicad: (name: string) => resolveKicadFootprint(name, online) },
+      footprintLibraryMap: {
+        kicad: (name: string) => resolveKicadFootprint(name, online),
+        [fileLibrary]: refuseFootprintFile,
+      },
       spiceEngineMap: {
         [missingSpiceEngine]: { simulate: async () => ({ simulationResultCircuitJson: [] }) },
       },
@@ -56,6 +60,10 @@ export async function renderCircuit(
     circuitJson: withFootprintNames(circuit.getCircuitJson(), components),
     authoredSheets: authoredSheetsOf(components),
   };
+}
+
+async function refuseFootprintFile(): Promise<never> {
+  throw new Error('Qiv reads no footprint files. Write its pads and holes in a <footprint>.');
 }
 
 function isFunction(value: unknown): boolean {
