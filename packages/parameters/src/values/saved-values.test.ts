@@ -35,6 +35,7 @@ test.for<[saved: JsonObject, values: JsonObject, misfits: Record<string, string>
   [{ width: '2 kg', label: 'a' }, { label: 'a' }, { '/width': '"2 kg" is not a number' }],
   [{ lid: 5, label: 'a' }, { label: 'a' }, { '/lid': '5 is not an object' }],
   [{ holes: [{ depth: 1 }, { depth: 'x' }] }, {}, { '/holes/1/depth': '"x" is not a number' }],
+  [{ holes: [{ depth: 'x' }, { depth: 'y' }] }, {}, { '/holes/0/depth': '"x" is not a number' }],
 ])('of %j, a model can be built with %j', ([saved, values, expected]) => {
   const record = { activeGroup: 'a', groups: { a: { values: saved } } };
   const found = savedParameterValues(manifest, record);

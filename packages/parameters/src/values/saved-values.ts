@@ -3,6 +3,7 @@ import {
   layOver,
   memberAt,
   parsePointer,
+  resolvePointer,
   type JsonObject,
   type JsonValue,
 } from '@zorlen/core';
@@ -64,6 +65,7 @@ export function withoutMisfits(manifest: ParameterManifest, input: JsonObject): 
   const misfits: Misfit[] = [];
   for (const misfit of misfitsIn(manifest, values)) {
     const { instancePointer } = misfit;
+    if (resolvePointer(values, instancePointer) === undefined) continue; // it went with another of its list
     const isRemoved = schemaTypesAtPointer(manifest, instancePointer).length === 0;
     if (!isRemoved) misfits.push(misfit);
     values = without(values, parsePointer(instancePointer) ?? [], isRemoved) as JsonObject;
