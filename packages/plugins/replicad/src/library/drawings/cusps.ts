@@ -1,6 +1,7 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { Curve2D } from 'replicad';
+import type { Blueprint, Curve2D } from 'replicad';
 import type { ReplicadLibrary } from '../replicad-library.ts';
+import { closeGaps } from './gaps.ts';
 
 /** How far from a cusp its sides end, in mm. There, they are closer than what OpenCascade takes for one point. */
 const GAP = 1e-5;
@@ -22,6 +23,27 @@ export function endBeforeCusps(library: ReplicadLibrary, curves: readonly Curve2
     const end = curve.lastParameter - (endsThere ? GAP / speedAt(curve, 1) : 0);
     return new library.Curve2D(new Geom2d_TrimmedCurve(curve.wrapped, start, end, true, true));
   });
+}
+
+/** Parts that touch are drawn in one go, and so are a hole and the rim that it touches. Gives each of them by itself. */
+export function splitAtCusps(library: ReplicadLibrary, outline: Blueprint): readonly Blueprint[] {
+  const { curves } = outline;
+  const cusps = [...curves.keys()].filter((index) =>
+    turnsBack(curves.at(index - 1)!, curves[index]!),
+  );
+  for (const [place, from] of cusps.entries()) {
+    const [x, y] = curves[from]!.firstPoint;
+    const to = cusps.slice(place + 1).find((index) => {
+      const [otherX, otherY] = curves[index]!.firstPoint;
+      return Math.hypot(otherX - x, otherY - y) < 3 * GAP;
+    });
+    if (to === undefined) continue;
+    const parts = [curves.slice(from, to), [...curves.slice(to), ...curves.slice(0, from)]];
+    return parts.flatMap((part) =>
+      splitAtCusps(library, new library.Blueprint([...closeGaps(library, part)])),
+    );
+  }
+  return [outline];
 }
 
 /** Whether a pen that goes on along the next curve turns back on its way. */

@@ -6,7 +6,15 @@ import { loadReplicadLibrary } from '../load-library.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { draw, drawCircle, drawRectangle, drawRoundedRectangle, drawText } = library;
+const {
+  draw,
+  drawCircle,
+  drawEllipse,
+  drawPolysides,
+  drawRectangle,
+  drawRoundedRectangle,
+  drawText,
+} = library;
 const extrude = (drawing: Drawing) =>
   (drawing.sketchOnPlane() as { extrude(height: number): Shape3D }).extrude(1);
 const areaOf = (drawing: Drawing) => library.measureVolume(extrude(drawing));
@@ -19,7 +27,7 @@ test('an offset keeps all plates and holes', () => {
   expect(larger.boundingBox.width).toBeCloseTo(80.2);
 });
 
-// These areas are GEOS's.
+// These areas, and those below, are GEOS's.
 test.for([
   ['S', 1.5, 76.82],
   ['s', 1, 41.64],
@@ -29,6 +37,31 @@ test.for([
 ] as const)('letters keep their borders: %s at %d mm', ([letter, distance, area]) => {
   const border = drawText(letter, { fontSize: 12 }).offset(distance);
   expect(Math.abs(areaOf(border) - area)).toBeLessThan(0.02);
+});
+
+const sheet = drawRectangle(80, 50);
+test.for<[string, Drawing, number, number]>([
+  ['a hole at the rim', drawCircle(30).cut(drawCircle(1).translate(29, 0)), 1.5, 3117.24],
+  ['an oval hole at the rim', sheet.cut(drawEllipse(6, 4).translate(5, -21)), 1.3, 4303.85],
+  ['an oval one that folds', sheet.cut(drawEllipse(3.1, 7).translate(36.9, 5)), 1.5, 4371.21],
+  ['an oval that folds at its ends', drawEllipse(2.6, 7.7), -0.97, 32.51],
+  [
+    'a tip whose sides bend to one side',
+    drawCircle(4).cut(drawRoundedRectangle(18, 8, 1).translate(8, 0)),
+    1.3,
+    51.06,
+  ],
+])('borders are whole: %s', ([, drawing, distance, area]) => {
+  expect(areaOf(drawing.offset(distance))).toBeCloseTo(area, 1);
+});
+
+test('holes can be cut into a border whose sides nearly end in one point', () => {
+  const disc = drawCircle(3.07).translate(-5.44, -8.08);
+  const notched = disc.cut(drawPolysides(6, 5).rotate(45).translate(-7.2, -4.77));
+  const bar = drawRectangle(28.39, 6.85).rotate(45).translate(-8.97, -6.24);
+  const border = notched.fuse(bar).offset(-0.6);
+  const hole = drawCircle(1).translate(-9, -6);
+  expect(areaOf(border.cut(hole))).toBeCloseTo(areaOf(border) - Math.PI, 3);
 });
 
 test('no crumbs are left where a border folds', () => {

@@ -2,9 +2,10 @@ import type { Blueprint, Drawing, Shape2D } from 'replicad';
 import { outlinesOf } from '../drawing-state.ts';
 import type { ReplicadLibrary } from '../replicad-library.ts';
 import { areasOf, toShape } from './areas.ts';
+import { splitAtCusps } from './cusps.ts';
 import { fillOutlines } from './filling.ts';
 import type { Area } from './outlines.ts';
-import { drawBeside } from './parallel-lines.ts';
+import { drawBeside, isPoint } from './parallel-lines.ts';
 import { measureOutline } from './plane-faces.ts';
 
 type Options = Parameters<Drawing['offset']>;
@@ -49,17 +50,39 @@ export function offsetWholeOutlines(library: ReplicadLibrary): void {
         .reduce((rest, hole) => rest.cut(hole));
     }
     if (!shape?.isClosed()) return offsetByLibrary.apply(new Drawing(shape), options);
-    const areas = offsetOutline(library, shape, options);
+    const parts = splitAtCusps(library, shape);
+    const areas =
+      parts.length > 1
+        ? offsetParts(shape, parts, options)
+        : offsetOutline(library, shape, options);
     if (areas.length === 0) return new Drawing();
     return drawByLibrary(shape, options, sizeOf(areas)) ?? new Drawing(toShape(library, areas));
+  }
+
+  /** The lines beside parts that touch would nearly run into each other, and OpenCascade may then lose the drawing. */
+  function offsetParts(
+    whole: Blueprint,
+    parts: readonly Blueprint[],
+    [distance, ...options]: Options,
+  ): readonly Area[] {
+    const turn = Math.sign(measureOutline(library, whole).area);
+    const drawn = parts
+      .map((part) => ({ part, area: measureOutline(library, part).area * turn }))
+      .toSorted((one, other) => Math.abs(other.area) - Math.abs(one.area)) // holes after what they lie in
+      .reduce((all, { part, area }) => {
+        const moved = offsetOutline(library, part, [area > 0 ? distance : -distance, ...options]);
+        return all[area > 0 ? 'fuse' : 'cut'](new Drawing(toShape(library, moved)));
+      }, new Drawing());
+    return areasOf(library, outlinesOf(drawn));
   }
 
   /** Where the library is right, its own outline has the edges that models know. */
   function drawByLibrary(shape: Blueprint, options: Options, size: number): Drawing | undefined {
     try {
       const drawn = offsetByLibrary.apply(new Drawing(shape), options);
-      const difference = size - sizeOf(areasOf(library, outlinesOf(drawn)));
-      return Math.abs(difference) < TOLERANCE ? drawn : undefined;
+      const areas = areasOf(library, outlinesOf(drawn));
+      if (areas.flat().some(({ curves }) => curves.some(isPoint))) return undefined; // nothing could be cut out of it
+      return Math.abs(size - sizeOf(areas)) < TOLERANCE ? drawn : undefined;
     } catch {
       return undefined; // it takes some curves for too short, and leaves gaps
     }

@@ -6,8 +6,8 @@ import { closeGaps } from './gaps.ts';
 
 type JoinType = NonNullable<Parameters<Drawing['offset']>[1]>['lineJoinType'];
 
-/** How near two points are one, in mm. */
-const NEARNESS = 1e-7;
+/** How near two points are one, in mm. Across a shorter line, OpenCascade joins its neighbours to the wrong end. */
+const NEARNESS = 1e-5;
 
 /** How far a curve that is only approached may be from its place, in mm. */
 const EXACTNESS = 1e-4;
@@ -63,7 +63,7 @@ export function drawBeside(
         pen.goTo(end);
       }
     } else {
-      const parts = splitAtFolds(curve, besidePoint);
+      const parts = splitAtFolds(library, curve, besidePoint);
       for (const part of parts) pen.follow(moveCurve(library, part, distance));
     }
   }
@@ -75,8 +75,7 @@ export function drawBeside(
     const [before, after] = [directionAt(curve, 1), directionAt(next, 0)];
     const bend = cross(before, after);
     const isSharp = turnsBack(curve, next);
-    const ahead = minus(next.value(parameterAt(next, 0.01)), curve.value(parameterAt(curve, 0.99)));
-    const turnsLeft = (isSharp ? cross(before, ahead) : bend) > 0;
+    const turnsLeft = (isSharp ? cross(before, gapBeforeCusp(curve, next)) : bend) > 0;
     if (turnsLeft !== distance > 0) {
       // Sides that overlap by less than they are exact may not cross, and the way through the corner would stay as a spike.
       const overlap = (lengthOf(minus(end, start)) * Math.abs(bend)) / 4;
@@ -103,6 +102,27 @@ export function drawBeside(
   return pen.isUsed ? new library.Blueprint([...closeGaps(library, pen.done().curves)]) : undefined;
 }
 
+/** The way from one side of a cusp to the other, as far from its end on both: they may bend to the same side. */
+function gapBeforeCusp(curve: Curve2D, next: Curve2D): Point2D {
+  const [speed, nextSpeed] = [lengthOf(curve.tangentAt(1)), lengthOf(next.tangentAt(0))];
+  const lengths = [
+    speed * (curve.lastParameter - curve.firstParameter),
+    nextSpeed * (next.lastParameter - next.firstParameter),
+  ];
+  const distance = Math.min(...lengths) / 100;
+  return minus(
+    next.value(next.firstParameter + distance / nextSpeed),
+    curve.value(curve.lastParameter - distance / speed),
+  );
+}
+
+/** Whether a curve is so short that its ends are one point. */
+export function isPoint(curve: Curve2D): boolean {
+  const start = curve.firstPoint;
+  const places = [curve.value(parameterAt(curve, 0.5)), curve.lastPoint];
+  return places.every((place) => lengthOf(minus(place, start)) < NEARNESS);
+}
+
 /** Fonts also draw lines as curves, whose ends may have no direction. */
 function isStraight(curve: Curve2D): boolean {
   if (curve.geomType === 'LINE') return true;
@@ -122,28 +142,58 @@ function centerOf(circle: Curve2D): Point2D {
 
 /** A bend that is narrower than the distance folds the line. Its parts are told apart, so that they can cross. */
 function splitAtFolds(
+  library: ReplicadLibrary,
   curve: Curve2D,
   besidePoint: (curve: Curve2D, part: number) => Point2D,
 ): readonly Curve2D[] {
-  const steps = 16;
-  const runsOnAt = (part: number) => {
+  /** Below zero where the line runs back. */
+  const advanceAt = (part: number) => {
     const way = minus(besidePoint(curve, part + 1e-5), besidePoint(curve, part - 1e-5));
-    return dot(way, directionAt(curve, part)) > 0;
+    return dot(way, directionAt(curve, part));
   };
+  const measure = (part: number) => ({ part, advance: advanceAt(part) });
+  const steps = 16;
+  const evenly = Array.from({ length: steps }, (_, step) => measure((step + 0.5) / steps));
+  // A short fold may lie between two of these places.
+  const slowest = evenly.flatMap(({ part, advance }, index) => {
+    const [before = 0, after = 0] = [evenly[index - 1]?.advance, evenly[index + 1]?.advance];
+    return advance > 0 && before > advance && after >= advance
+      ? [measure(findLowest(advanceAt, part - 1 / steps, part + 1 / steps))]
+      : [];
+  });
   const folds: number[] = [];
-  for (let step = 1; step < steps; step += 1) {
-    let [low, high] = [(step - 0.5) / steps, (step + 0.5) / steps];
-    const runsOn = runsOnAt(low);
-    if (runsOnAt(high) === runsOn) continue;
+  const places = [...evenly, ...slowest].toSorted((one, other) => one.part - other.part);
+  for (const [index, end] of places.entries()) {
+    const start = places[index - 1] ?? end;
+    const runsOn = start.advance > 0;
+    if (end.advance > 0 === runsOn) continue;
+    let [low, high] = [start.part, end.part];
     // A part that still had a bit of the fold would cross itself, which OpenCascade doesn't see.
     while (high - low > 1e-5) {
       const middle = (low + high) / 2;
-      if (runsOnAt(middle) === runsOn) low = middle;
+      if (advanceAt(middle) > 0 === runsOn) low = middle;
       else high = middle;
     }
     folds.push(parameterAt(curve, low));
   }
-  return folds.length > 0 ? curve.splitAt(folds) : [curve];
+  if (folds.length === 0) return [curve];
+  // The library's "splitAt" forgets the weights of a spline that was an ellipse.
+  const { Geom2d_TrimmedCurve } = library.getOC() as OpenCascadeInstance;
+  const starts = [curve.firstParameter, ...folds];
+  return starts.map((start, index) => {
+    const end = folds[index] ?? curve.lastParameter;
+    return new library.Curve2D(new Geom2d_TrimmedCurve(curve.wrapped, start, end, true, true));
+  });
+}
+
+/** Gives the place between two others at which a value that falls and rises again is lowest. */
+function findLowest(valueAt: (place: number) => number, low: number, high: number): number {
+  while (high - low > 1e-3) {
+    const third = (high - low) / 3;
+    if (valueAt(low + third) < valueAt(high - third)) high -= third;
+    else low += third;
+  }
+  return (low + high) / 2;
 }
 
 function moveCurve(library: ReplicadLibrary, curve: Curve2D, distance: number): Curve2D {
