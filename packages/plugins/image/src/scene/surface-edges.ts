@@ -1,4 +1,4 @@
-import { detectEdges } from '@zorlen/gltf';
+import { detectEdges, weld } from '@zorlen/gltf';
 
 export interface SurfacePiece {
   readonly positions: Float32Array;
@@ -17,13 +17,11 @@ export function findSurfaceEdges(pieces: readonly SurfacePiece[]): Float32Array[
   );
   if (pieces.length === 1) return edges;
   const { positions, triangles } = joinPieces(pieces);
-  const bent = new Set(splitSegments(detectEdges(positions, triangles, FLAT).positions).map(keyOf));
-  return edges.map((segments) =>
-    Float32Array.from(
-      splitSegments(segments)
-        .filter((one) => bent.has(keyOf(one)))
-        .flat(),
-    ),
+  const { ids } = weld([detectEdges(positions, triangles, FLAT).positions, ...edges]);
+  const [bends, ...borders] = ids.map(numberSegments);
+  const bent = new Set(bends);
+  return edges.map((ends, index) =>
+    ends.filter((_, at) => bent.has(borders[index]![Math.floor(at / 6)]!)),
   );
 }
 
@@ -42,14 +40,10 @@ function joinPieces(pieces: readonly SurfacePiece[]): SurfacePiece {
   return { positions, triangles };
 }
 
-/** Six coordinates each. */
-function splitSegments(ends: Float32Array): number[][] {
-  return Array.from({ length: ends.length / 6 }, (_, index) => [
-    ...ends.subarray(index * 6, index * 6 + 6),
-  ]);
-}
-
-/** The same from both ends. */
-function keyOf(segment: readonly number[]): string {
-  return [segment.slice(0, 3).join(), segment.slice(3).join()].toSorted().join(' ');
+/** Gives a segment the same number from both of its ends, which are numbered themselves. */
+function numberSegments(ends: Uint32Array): Float64Array {
+  return Float64Array.from({ length: ends.length / 2 }, (_, index) => {
+    const [one, other] = [ends[index * 2]!, ends[index * 2 + 1]!];
+    return Math.min(one, other) * 2 ** 26 + Math.max(one, other);
+  });
 }
