@@ -22,13 +22,12 @@ export class GeometryBuilder {
   readonly kernel: GeometryKernel;
   readonly #options: BuilderOptions;
   readonly #passing: Geometry[] = [];
-  readonly #countBefore: number;
-  #hasFault = false;
+  /** How much was in the cache when the first fault was told. */
+  #soundCount: number | undefined;
 
   constructor(options: BuilderOptions) {
     this.#options = options;
     this.kernel = options.kernel;
-    this.#countBefore = options.cache.count;
   }
 
   build(shape: Shape): Geometry {
@@ -102,7 +101,7 @@ export class GeometryBuilder {
   }
 
   #tell(fault: ModelFault): void {
-    this.#hasFault = true;
+    this.#soundCount ??= this.#options.cache.count;
     this.#options.onFault(fault);
   }
 
@@ -159,7 +158,7 @@ export class GeometryBuilder {
     for (const geometry of this.#passing) freeGeometry(geometry);
     this.#passing.length = 0;
     // What may have a fault in it is computed anew next time, so that the fault is told again.
-    if (this.#hasFault) this.#options.cache.keepOnly(this.#countBefore);
+    if (this.#soundCount !== undefined) this.#options.cache.keepOnly(this.#soundCount);
   }
 }
 
