@@ -14,8 +14,10 @@ export function AddMachines({ state }: { readonly state: MachinesState }) {
   const find = async (endpoint?: MachineEndpoint) => {
     await state.find(endpoint);
     const { length } = state.found.value;
-    if (length > 0)
-      showConfirmation(length === 1 ? 'Found a machine.' : `Found ${length} machines.`);
+    if (length === 0) return;
+    // At an address, drivers offer what may be there without asking it.
+    if (endpoint) showConfirmation('Choose which machine it is, and add it.');
+    else showConfirmation(length === 1 ? 'Found a machine.' : `Found ${length} machines.`);
   };
   const findAt = async () => {
     const address = await askForText({

@@ -70,6 +70,18 @@ test('a machine is found and added, takes what it is told, and is known again af
   await eventually(() => expect(state.machines.value).toEqual([]));
 });
 
+test('a machine that was added by its address is offered no longer', async () => {
+  const { state } = await openPage();
+  void state.find({ transport: 'network', address: '127.0.0.1' });
+  await eventually(() => expect(state.found.value).not.toEqual([]));
+  const asNamed = { name: 'My bench', configuration: {} };
+  expect(await state.add(state.found.value[0]!, { ...asNamed, accessCode: 'wrong' })).toBeDefined();
+  expect(state.found.value).not.toEqual([]);
+  const refusal = await state.add(state.found.value[0]!, { ...asNamed, accessCode: '12345678' });
+  expect(refusal).toBeUndefined();
+  expect(state.found.value).toEqual([]);
+});
+
 test('of the steps that wait for each other, none moves the machine after a stop', async () => {
   const page = await openPage();
   const { bench, state } = page;

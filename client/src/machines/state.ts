@@ -231,7 +231,7 @@ export class MachinesState {
       const isPlain = isEqual(configuration, {});
       const candidate = isPlain ? found.candidate : await this.#findWith(found, configuration);
       const begun = await this.#machines.beginBinding({ candidate, name });
-      if (begun.status === 'bound') return undefined;
+      if (begun.status === 'bound') return this.#forgetGuesses(found);
       const { ceremonyId } = begun;
       // The code goes to the shell, never over the machines' own channel.
       const outcome = (await qivPage.completeMachineBinding({
@@ -240,10 +240,17 @@ export class MachinesState {
       })) as { readonly status?: string; readonly message?: string };
       if (outcome.status !== 'bound') return reasonOf(outcome.message ?? 'It failed.');
       this.#withoutCamera.value = new Set();
-      return undefined;
+      return this.#forgetGuesses(found);
     } catch (error) {
       return problemOf(error);
     }
+  }
+
+  /** Each driver offers its machine for an address that the person entered, and now it is known which one is there. */
+  #forgetGuesses({ endpoint }: FoundMachine): undefined {
+    if (!endpoint) return;
+    const others = [...this.#found.value].filter(([, { candidate }]) => !isAt(candidate, endpoint));
+    this.#found.value = new Map(others);
   }
 
   /** Finds a machine again, since it is then that the host takes what its driver asks for. */
@@ -374,6 +381,12 @@ export class MachinesState {
     else refusals.set(machineId, { reason: refusal });
     this.refusals.value = refusals;
   }
+}
+
+function isAt({ endpoint }: MachineCandidate, entered: MachineEndpoint): boolean {
+  return entered.transport === 'network'
+    ? endpoint.transport === 'network' && endpoint.address === entered.address
+    : endpoint.transport === 'serial' && endpoint.path === entered.path;
 }
 
 const byName = (one: MachineDirectoryEntry, other: MachineDirectoryEntry) =>
