@@ -88,7 +88,7 @@ test('slots are named as the checks of jobs name them, with what is left on thei
   const slots = [
     { slot: slotOf('a1'), state: 'loaded', material, remainingPercent: 78 },
     { slot: slotOf('a2'), state: 'loaded', material, remainingPercent: 4 },
-    { slot: slotOf('a3'), state: 'loaded', material },
+    { slot: slotOf('a3'), state: 'loaded', material, remainingPercent: 0 },
     { slot: slotOf('a4'), state: 'empty' },
   ] as const;
   const wordsWith = (current: string) =>

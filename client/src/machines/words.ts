@@ -198,9 +198,9 @@ export function wordsOfValue(
   }
 }
 
-/** How much of a spool is left, where its machine tells. */
-export const wordsOfRemaining = (percent: number | undefined): string | undefined =>
-  percent === undefined ? undefined : `${number.format(percent)} % left`;
+/** How much of a spool is left, where its machine tells. Of a spool that it can't recognise it may say 0. */
+export const wordsOfRemaining = (percent = 0): string | undefined =>
+  percent === 0 ? undefined : `${number.format(percent)} % left`;
 
 const operationWords = {
   planned: 'is about to be sent',
