@@ -53,7 +53,7 @@ export function Decision({ job, entry, state }: JobProps) {
   };
   const accept = async () => {
     setBusy(true);
-    if (isBlocked) await state.jobs.checkAgain(job);
+    if (isBlocked) await state.jobs.checkMended(entry, job);
     else await state.jobs.accept(job, { attestations: [...confirmed], attended: isThere });
     setBusy(false);
   };

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { messageOf, randomUuid, type JsonObject, type Unsubscribe } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import type {
+  MachineArtifactReference,
   MachineDirectoryEntry,
   MachineJob,
   MachineOperations,
@@ -16,7 +17,7 @@ import type { Project } from '../project/project.ts';
 import { keepProjectId } from '../project/project-id.ts';
 import { filamentsOf, placeForSlot, slotsOf, withOnlySlot } from './filaments.ts';
 import { removeOldPrograms } from './old-programs.ts';
-import { addProgramToTry, findPrograms, referTo, type Program } from './programs.ts';
+import { addProgramToTry, contentOf, findPrograms, referTo, type Program } from './programs.ts';
 import { sourcesOf } from './sliced-job.ts';
 import type { MachineParameters } from './state.ts';
 
@@ -142,6 +143,29 @@ export class MachineJobsState {
     }
     const amsMapping = filaments.map((one, at) => (at === place ? slot : one.slot));
     await this.checkAgain(job, { ...(job.configuration as JsonObject), amsMapping });
+  }
+
+  /**
+   * Has the machine look once more at a job that can't start. What is wrong with a program is mended in its file, which then
+   * makes a new job in place of this one.
+   */
+  async checkMended(entry: MachineDirectoryEntry, job: MachineJob): Promise<void> {
+    const artifact = await this.#mendedArtifact(job).catch(() => undefined); // the machine tells that it is gone
+    if (!artifact) return this.checkAgain(job);
+    // Its filaments may be others, so their spools are found anew.
+    const { amsMapping: _, ...configuration } = job.configuration as JsonObject;
+    const next = await this.#request(entry, async () => ({ artifact, configuration }));
+    if (next?.state === 'awaiting-approval') await this.withdraw(job);
+  }
+
+  /** Returns nothing while the program is the one that was checked. The agent has its own programs checked anew. */
+  async #mendedArtifact(job: MachineJob): Promise<MachineArtifactReference | undefined> {
+    const { artifact, requestedBy } = job;
+    const project = this.#options.project();
+    const isOurs = requestedBy.kind === 'user' && !sourcesOf(job);
+    if (!isOurs || !(await this.isOfProject(job, project))) return undefined;
+    const content = await contentOf(project, artifact.path);
+    return content.digest === artifact.digest ? undefined : { ...artifact, ...content };
   }
 
   /** Has the machine look at a job that waits, perhaps with other values. */

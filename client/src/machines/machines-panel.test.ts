@@ -65,8 +65,19 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   await app.until(`document.querySelector('#machines .jog').textContent.includes('mm from G54')`);
   await app.until(`!document.querySelector('#machines .jog').textContent.includes('not homed')`);
 
+  bench.faults = { lidOpen: true };
+  await app.until(`document.querySelector('#machines .machine').textContent.includes('Not safe')`);
   await choose('Run a program …', '#machines button');
   await choose('Check', '#machines form button');
+  await app.until(`document.querySelector('#machines .jobs').innerText.includes('Lines\\n10')`);
+  // Another program exports it anew.
+  writeFileSync(join(folder, 'out', 'part.gcode'), 'G1 X1\n'.repeat(12));
+  await choose('Check again', '#machines .job button');
+  await app.until(`document.querySelector('#machines .jobs').innerText.includes('Lines\\n12')`);
+  await app.until(`document.querySelectorAll('#machines .job').length === 1`);
+  bench.faults = {};
+  await app.until(`!document.querySelector('#machines .machine').textContent.includes('Not safe')`);
+  await choose('Check again', '#machines .job button');
   await app.click('#machines .confirmation input');
   await choose('Start on Bench machine', '#machines button');
   await app.until(

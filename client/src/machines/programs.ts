@@ -81,20 +81,30 @@ export async function referTo(
   project: Project,
   { path, container }: Program,
 ): Promise<MachineArtifactReference> {
-  const files = await project.files;
-  const [projectId, { [path]: hash }, { size }] = await Promise.all([
+  const [projectId, content] = await Promise.all([
     keepProjectId(project),
-    files.hashFiles([path]),
-    files.stat(path),
+    contentOf(project, path),
   ]);
   return {
     projectId,
     path,
-    digest: `sha256:${hash!}`,
-    length: size,
+    ...content,
     mediaType: container.mediaType,
     contract: container.contract,
     selectedMember:
       container.payloadSelection === 'plate' ? (container.requiredMembers[0] ?? path) : path,
   };
+}
+
+/** What a program's file holds now. */
+export async function contentOf(
+  project: Project,
+  path: string,
+): Promise<Pick<MachineArtifactReference, 'digest' | 'length'>> {
+  const files = await project.files;
+  const [{ [path]: hash }, { size }] = await Promise.all([
+    files.hashFiles([path]),
+    files.stat(path),
+  ]);
+  return { digest: `sha256:${hash!}`, length: size };
 }

@@ -150,8 +150,9 @@ export function failureOf(error: unknown): { readonly code: string; readonly mes
 
 /** What a person can do about it, where only a code is known. */
 const jobProblems: Readonly<Record<string, string>> = {
-  MACHINE_ARTIFACT_NOT_FOUND: 'The program has changed or is gone. Prepare it again.',
-  MACHINE_ARTIFACT_MISMATCH: 'The program has changed. Prepare it again.',
+  MACHINE_ARTIFACT_NOT_FOUND:
+    'The program has changed since it was checked, or is gone. Check it again.',
+  MACHINE_ARTIFACT_MISMATCH: 'The program has changed since it was checked. Check it again.',
   MACHINE_ARTIFACT_TOO_LARGE: 'The program is too large for this machine.',
   MACHINE_UNAVAILABLE: 'This machine is not connected.',
   MACHINE_REPLY_TIMEOUT: 'The machine took too long to look at the program.',
