@@ -215,7 +215,11 @@ export function carveraManifest(
         label: 'Feed rate',
         when: ['ready', 'active', 'held'],
         schema: z.strictObject({
-          ratio: z.number().min(0.1).max(2).meta({ title: 'Share of the programmed feed' }),
+          ratio: z
+            .number()
+            .min(0.1)
+            .max(2)
+            .meta({ title: 'Share of the programmed feed (0.8 is 80 %)' }),
         }),
       }),
       action({
