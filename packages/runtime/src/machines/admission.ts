@@ -56,7 +56,7 @@ export function checkMachineAction(check: ActionCheck): ActionVerdict {
   if (control.qualification.status === 'designed' && !entry.testing) {
     return unavailable(
       'MACHINE_ACTION_UNTESTED',
-      `“${control.label}” was never seen to work on this machine. Let untested controls be tried first.`,
+      `“${control.label}” was never seen to work on this machine. Let untested controls be tried first, under “More”.`,
     );
   }
   const componentKind = capabilities.components.find((one) => one.id === componentId)?.kind;
