@@ -17,6 +17,7 @@ test('lines lose what the controller doesn’t need, and what would act in the m
 
 const reaches: readonly (readonly [name: string, program: string, extents: unknown])[] = [
   ['in inches', 'G20\nG0X1Y-2', { x: { min: 25.4, max: 25.4 }, y: { min: -50.8, max: -50.8 } }],
+  ['in inches, by a line that Grbl refuses', 'G0G20G80\nG0X1', { x: { min: 25.4, max: 25.4 } }],
   ['without G90, after relative moves', 'G0X5\nG91\nX5\nX5\nX-20', { x: { min: -5, max: 15 } }],
   [
     'with a full circle',
@@ -65,7 +66,7 @@ const refusals: readonly (readonly [program: string, refusal: RegExp | undefined
   ['G0X1\nT2M6\nG91\nG0X1\nG0Z-5', /^5: After a bit change/],
   ['G0X1\nT2M6\nG91G28Z0\nG90G0Z5\nG91Z-5', undefined],
   ['G0X1X2', /^1: A word stands twice/],
-  ['G0G1X1F1', /^1: Two commands of one group/],
+  ['G0G1X1F1', /^1: Two commands of one group.*Export the program for Grbl/],
   ['G0X1Ü', /^1: A letter was expected/],
   [`G0X0.${'0'.repeat(130)}1`, /^1: The line is too long/],
 ];

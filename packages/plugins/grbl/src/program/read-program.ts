@@ -4,6 +4,7 @@ import {
   type Extents,
   faultOfLine,
   isWorkOffset,
+  MILLIMETRES_PER_INCH,
   programLines,
   type GcodeFault,
   readGcodeLine,
@@ -86,7 +87,12 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       ('error' in read ? undefined : (faultOfLine(read, path) ?? path.follow(read)));
     const isEnd = !system && path.system !== used; // it chooses the first zero again
     if (isEnd) endStage(used);
-    if (error !== undefined) refused.push({ line, reason: reasonOf({ error, ...fault }, words) });
+    if (error !== undefined) {
+      refused.push({ line, reason: reasonOf({ error, ...fault }, words) });
+      // The size is told as it was meant, or a sign of 20 inches would be told as one of 20 mm.
+      const units = /G2[01](?![\d.])/.exec(words)?.[0];
+      if (units) path.scale = units === 'G20' ? MILLIMETRES_PER_INCH : 1;
+    }
     if (!('error' in read)) isSideways ??= beginsSideways(read, path);
     if (isLifted && /Z/.test(words)) {
       // G28, G30 and G53 go to a place of the machine, wherever Z stands.
@@ -118,6 +124,8 @@ const relativeAfterChange =
   'After a bit change Z stands elsewhere, so the program can’t go on from there with G91. Move Z with G90 first.';
 
 const forGrbl = 'Export the program for Grbl.';
+/** Lines that other controllers take, such as "G0 G20 G80". */
+const meantForOthers: ReadonlySet<number> = new Set([21, 24, 31, 36]);
 const hints: readonly (readonly [RegExp, string])[] = [
   [/^G4[12]$/, 'Grbl has no cutter compensation. Export the program for Grbl, with offset paths.'],
   [
@@ -134,7 +142,10 @@ function reasonOf({ error, word }: GcodeFault, words: string): string {
   if (error === 33 || error === 34) {
     return `${grblErrorSentence(error)} Export more decimals, or arcs with I and J.`;
   }
-  if (word === undefined) return grblErrorSentence(error);
+  if (word === undefined) {
+    const sentence = grblErrorSentence(error);
+    return meantForOthers.has(error) ? `${sentence} ${forGrbl}` : sentence;
+  }
   const hint = hints.find(([pattern]) => pattern.test(word));
   if (hint) return hint[1];
   if (/[A-Z][-+]?[[#]/.test(words)) return `Grbl has no variables. ${forGrbl}`;
