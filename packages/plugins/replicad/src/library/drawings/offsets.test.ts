@@ -64,6 +64,14 @@ test('holes can be cut into a border whose sides nearly end in one point', () =>
   expect(areaOf(border.cut(hole))).toBeCloseTo(areaOf(border) - Math.PI, 3);
 });
 
+test.for([
+  ['bevel', 65.28],
+  ['miter', 68.56],
+] as const)('letters keep their borders with corners of the kind "%s"', ([lineJoinType, area]) => {
+  const border = drawText('N', { fontSize: 12 }).offset(1, { lineJoinType });
+  expect(areaOf(border)).toBeCloseTo(area, 2);
+});
+
 test('no crumbs are left where a border folds', () => {
   expect(drawText('r', { fontSize: 12 }).offset(1.5).toSVGPaths().flat()).toHaveLength(1);
   const moon = drawCircle(2).cut(drawCircle(2).translate(1, 0));

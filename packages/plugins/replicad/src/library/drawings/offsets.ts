@@ -1,4 +1,4 @@
-import type { Blueprint, Drawing, Shape2D } from 'replicad';
+import type { Blueprint, Curve2D, Drawing, Shape2D } from 'replicad';
 import { outlinesOf } from '../drawing-state.ts';
 import type { ReplicadLibrary } from '../replicad-library.ts';
 import { areasOf, toShape } from './areas.ts';
@@ -117,10 +117,10 @@ function offsetOutline(
   const whole = areas
     .filter(([outer]) => !isCrumb(outer))
     .map(([outer, ...holes]): Area => [outer, ...holes.filter((hole) => !isCrumb(hole))]);
-  // What is as small as the distance may have been turned inside out.
-  return whole.filter(([{ curves }]) => {
-    const [place] = curves;
-    const middle = place!.value((place!.firstParameter + place!.lastParameter) / 2);
+  // What is as small as the distance may have been turned inside out. Only bevels are nearer where it wasn't.
+  const isFarEnough = (side: Curve2D) => {
+    const middle = side.value((side.firstParameter + side.lastParameter) / 2);
     return outline.curves.every((curve) => curve.distanceFrom(middle) > Math.abs(distance) - 1e-3);
-  });
+  };
+  return whole.filter(([{ curves }]) => curves.some(isFarEnough));
 }
