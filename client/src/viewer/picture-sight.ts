@@ -29,7 +29,14 @@ export function sightOf(state: ViewerState, format: Format): Sight | undefined {
       ...(planes.length > 0 && { sections: { planes: planes.map(toSection) } }),
     },
     seenGlb: isChanged ? view.seenGlb : undefined,
-    warning: planes.length < cuts.length ? 'The cut around an axis isn’t in the picture.' : '',
+    warning: [
+      planes.length < cuts.length ? 'The cut around an axis isn’t in the picture.' : '',
+      options.pinned.value.length > 0
+        ? 'Pinned measurements aren’t in the picture. A screenshot of the window has them.'
+        : '',
+    ]
+      .filter(Boolean)
+      .join(' '),
   };
 }
 

@@ -1,0 +1,25 @@
+import { Box3, Vector3 } from 'three';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ModelView } from '../geometry/model-view.ts';
+import type { Format } from '../model/offers.ts';
+import { Scope } from '../scope.ts';
+import { sightOf } from './picture-sight.ts';
+import { ViewerState } from './state.ts';
+
+test('whoever exports a picture learns what of the view it lacks', () => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const state = new ViewerState(new Scope());
+  const pose = { target: new Vector3(), direction: new Vector3(1, 0, 0), up: new Vector3(0, 0, 1) };
+  state.view.value = {
+    model: { reach: new Box3() },
+    orbit: { pose, sees: () => true },
+  } as unknown as ModelView;
+  const png = { extension: 'png', choices: { schema: { properties: { camera: {} } } } };
+  const tell = () => sightOf(state, png as unknown as Format)!.warning;
+  expect(tell()).toBe('');
+  state.options.pinned.value = [{ picks: [] }];
+  expect(tell()).toMatch(/^Pinned measurements aren’t/);
+  state.options.cut({ kind: 'revolution', axis: 'z', startDegrees: 0, sweepDegrees: 90 });
+  expect(tell()).toMatch(/^The cut around an axis isn’t .* Pinned measurements aren’t/);
+});
