@@ -74,6 +74,21 @@ test('what a model marks for looking at is drawn beside it, and is no part of it
   expect(model.surroundings.max.x).toBe(5);
 });
 
+test('a group without shapes is none that can be hidden', async () => {
+  vi.stubGlobal('ProgressEvent', Event);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const positions = Float32Array.of(0, 0, 0, 1, 0, 0, 0, 1, 0);
+  const primitives = [{ mode: TRIANGLES, positions, material: {} }] as const;
+  const nodes = [
+    { name: 'lid', primitives: [], children: [1, 2] },
+    { name: 'plate', primitives },
+    { name: 'hole', primitives: [], children: [3] },
+    { name: 'thread', primitives: [] },
+  ];
+  const model = await ShownModel.load(writeGlb({ nodes }));
+  expect(model.filledParts.map(({ name }) => name)).toEqual(['lid', 'plate']);
+});
+
 test('a part that is turned is as large as it lies there, not as a box around its box', async () => {
   vi.stubGlobal('ProgressEvent', Event);
   onTestFinished(() => void vi.unstubAllGlobals());

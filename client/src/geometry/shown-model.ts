@@ -141,6 +141,14 @@ export class ShownModel {
     return isSeen(node);
   }
 
+  /**
+   * The parts that can be hidden. What a module of an OpenSCAD model has cut or joined belongs to the solid of another one,
+   * and leaves an empty group.
+   */
+  get filledParts(): readonly Part[] {
+    return this.parts.filter(({ node }) => shapesIn(node).length > 0);
+  }
+
   /** What the person has hidden: a group by its own name, without those of its parts. */
   get hiddenParts(): readonly Part[] {
     return this.parts.filter(({ node }) => !node.visible && (!node.parent || isSeen(node.parent)));

@@ -3,7 +3,7 @@ import type { Part } from '../geometry/shown-model.ts';
 import type { ToolProps } from './cut-tool.tsx';
 
 /** Hides parts, and shows one alone. */
-export function PartsTool({ state, solids: { parts } }: ToolProps) {
+export function PartsTool({ state, solids: { filledParts: parts } }: ToolProps) {
   const { options, selected } = state;
   const { value: hidden } = options.hidden;
   const list = useRef<HTMLUListElement>(null);
