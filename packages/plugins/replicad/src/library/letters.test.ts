@@ -70,8 +70,8 @@ test.for<[string, Corner[][], number, number]>([
 
 test('accents stand on their letters, and Hebrew runs from the right', () => {
   const font = createFont([square(0, 0, 4)]);
-  for (const text of ['Zoe\u0308', 'אבג 12', 'Dan דן']) drawLetters(library, font, text);
-  expect(font.getPath.mock.calls.map(([text]) => text)).toEqual(['Zo\u00eb', '12 גבא', 'Dan דן']);
+  for (const text of ['Zoe\u0308', 'אבג (12)', 'Dan דן']) drawLetters(library, font, text);
+  expect(font.getPath.mock.calls.map(([text]) => text)).toEqual(['Zo\u00eb', '(12) גבא', 'Dan דן']);
 });
 
 test('a letter that the font lacks is told once', () => {

@@ -33,12 +33,21 @@ export function drawLetters(
   return toGroup(library, fillOutlines(library, [...drawOutlines(library, commands)]));
 }
 
-/** Fonts are written from the left. What begins in Hebrew is turned round, but for words and numbers of others. */
+const brackets = '()[]{}<>«»';
+
+/**
+ * Fonts are written from the left. What begins in Hebrew is turned round, also its brackets, but for words and numbers of
+ * others.
+ */
 function inReadingOrder(text: string): string {
   if (!/^\P{L}*\p{Script=Hebrew}/u.test(text)) return text;
   const others =
     /[[\p{L}\p{N}]--\p{Script=Hebrew}]+(?:\P{L}*[[\p{L}\p{N}]--\p{Script=Hebrew}]+)*|[^]/gv;
-  return (text.match(others) ?? []).toReversed().join('');
+  const turned = (text.match(others) ?? []).toReversed().map((piece) => {
+    const place = brackets.indexOf(piece);
+    return place < 0 ? piece : brackets[place ^ 1];
+  });
+  return turned.join('');
 }
 
 function* drawOutlines(
