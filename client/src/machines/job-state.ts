@@ -152,10 +152,9 @@ export class MachineJobsState {
   async checkMended(entry: MachineDirectoryEntry, job: MachineJob): Promise<void> {
     const artifact = await this.#mendedArtifact(job).catch(() => undefined); // the machine tells that it is gone
     if (!artifact) return this.checkAgain(job);
-    // Its filaments may be others, so their spools are found anew.
     const { amsMapping: _, ...configuration } = job.configuration as JsonObject;
     const next = await this.#request(entry, async () => ({ artifact, configuration }));
-    if (next?.state === 'awaiting-approval') await this.withdraw(job);
+    await this.#replace(job, next);
   }
 
   /** Returns nothing while the program is the one that was checked. The agent has its own programs checked anew. */
@@ -247,10 +246,14 @@ export class MachineJobsState {
     const filaments = filamentsOf(job.program);
     const [only] = filaments;
     const machine = only && filaments.length === 1 ? withOnlySlot(entry, only.slot) : entry;
-    const next = await this.#printAgain(machine, job);
+    await this.#replace(job, await this.#printAgain(machine, job));
+  }
+
+  /** The next job has the spools that were chosen for the former one, if it needs as many. */
+  async #replace(job: MachineJob, next: MachineJob | undefined): Promise<void> {
     if (next?.state !== 'awaiting-approval') return;
     const spools = (job.configuration as JsonObject)['amsMapping'];
-    const isAlike = filamentsOf(next.program).length === filaments.length;
+    const isAlike = filamentsOf(next.program).length === filamentsOf(job.program).length;
     if (spools !== undefined && isAlike) {
       await this.checkAgain(next, { ...(next.configuration as JsonObject), amsMapping: spools });
     }
