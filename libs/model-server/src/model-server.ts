@@ -36,8 +36,6 @@ export interface ModelServer {
 const wires = [anthropicMessages, openAiResponses, openAiCompletions];
 const CHARACTERS_A_TOKEN = 4;
 
-const CHARACTERS_OF_A_FILE = 6000; // providers count the pixels of an image, not its bytes
-
 export interface ModelServerOptions {
   readonly port?: number;
   /** The path below which calls are taken, in place of "/v1". */
@@ -52,6 +50,8 @@ export interface ModelServerOptions {
   readonly isStrict?: boolean;
   /** The most tokens of a request. Longer ones are refused in the provider's words. */
   readonly contextWindow?: number;
+  /** What an image or a document counts for. Providers count the pixels of an image, not its bytes. */
+  readonly fileTokens?: number;
   /** Without it there is no web research. */
   readonly web?: PlayedWeb;
   /** Without it nobody pays for the calls. */
@@ -69,6 +69,7 @@ export async function startModelServer(
     facts = {},
     isStrict = false,
     contextWindow = Infinity,
+    fileTokens = 1500,
     web,
     billing,
   }: ModelServerOptions = {},
@@ -99,8 +100,8 @@ export async function startModelServer(
     const events = wire.write(reply, {
       model: request.model,
       newId,
-      inputTokens: tokensOf(request.body),
-      outputTokens: tokensOf(reply),
+      inputTokens: tokensOf(request.body, fileTokens),
+      outputTokens: tokensOf(reply, fileTokens),
     });
     to.writeHead(200, { 'content-type': 'text/event-stream' });
     let sent = 0;
@@ -132,7 +133,7 @@ export async function startModelServer(
     if (charge === 'refused') return;
     if (charge) response.once('finish', charge.end);
     requests.push(request);
-    const tokens = tokensOf(body);
+    const tokens = tokensOf(body, fileTokens);
     if (tokens > contextWindow) {
       const refusal = { status: 400, body: wire.refuse(wire.tooLong(tokens, contextWindow)) };
       return respond(refusal, response);
@@ -210,9 +211,9 @@ function breakOff(fault: Fault['type'], response: ServerResponse): void {
   else if (fault !== 'stall') response.end(fault.event);
 }
 
-function tokensOf(value: object): number {
+function tokensOf(value: object, fileTokens: number): number {
   const text = JSON.stringify(value, (_, member: unknown) =>
-    isFile(member) ? ' '.repeat(CHARACTERS_OF_A_FILE) : member,
+    isFile(member) ? ' '.repeat(fileTokens * CHARACTERS_A_TOKEN) : member,
   );
   return Math.ceil(text.length / CHARACTERS_A_TOKEN);
 }

@@ -147,6 +147,40 @@ test('a summary that fails costs nothing as long as the chat fits, and ends the 
   expect(agent.compactions.every(({ tier }) => tier === 'tool_result_clearing')).toBe(true);
 });
 
+const beginnings = { 'image/gif': 'GIF89a', 'application/pdf': '%PDF-1.7' };
+
+test.each(['a screenshot', 'image/gif', 'application/pdf'] as const)(
+  'a chat goes on after more than fits of %s, which a model counts for many tokens',
+  async (kind) => {
+    const bytes = Buffer.from('A'.repeat(4000));
+    const dataUrl = `data:image/webp;base64,${bytes.toString('base64')}`;
+    const agent = await openAgent({
+      serverOptions: { contextWindow: 128_000, fileTokens: 25_000 },
+      rules: [
+        (request) => (isSummaryRequest(request) ? { text: 'It was looked at.' } : undefined),
+        (request) => {
+          const isAsked = request.messages.at(-1)!.role === 'user' && wishOf(request) === 'Look';
+          return isAsked ? { calls: [{ name: 'screenshot', input: {} }] } : { text: 'I see.' };
+        },
+      ],
+      tools: {
+        invoke: async () => ({ content: { images: [{ view: 'top', dataUrl }] }, isError: false }),
+      },
+    });
+    const model = { modelId: 'm', providerKind: 'anthropic', contextWindow: 128_000 };
+    for (let turn = 0; turn < 20; turn += 1) {
+      const path = `attachments/${String(turn).padStart(64, '0')}.${kind.slice(-3)}`;
+      if (kind !== 'a screenshot') bytes.write(beginnings[kind]);
+      agent.attachments.set(path, bytes);
+      const content =
+        kind === 'a screenshot' ? 'Look' : [{ type: 'file-ref', path, mimeType: kind }];
+      await agent.say(`run ${turn}`, content, { model });
+      expect(await agent.ended(`run ${turn}`)).toMatchObject({ state: 'completed' });
+    }
+    expect(agent.server.requests.filter(isSummaryRequest).length).toBeLessThan(10);
+  },
+);
+
 test('words that alone are too long for the model are refused with the way out', async () => {
   const agent = await openAgent({ serverOptions: { contextWindow }, rules: [] });
   await agent.say('run', 'word '.repeat(50_000));

@@ -30,7 +30,7 @@ export function clearOldToolResults(
     const original = shown.message as ToolResultMessage;
     const replacement = clearedToolResult(original, forced.has(shown));
     cleared.push({ original: shown, replacement });
-    return { ...shown, message: replacement };
+    return { stored: shown.stored, message: replacement };
   });
   return { messages: after, cleared };
 }

@@ -16,7 +16,7 @@ import { toProviderMessage } from '../../messages/conversion.ts';
 import type { MessageIdentities } from '../../messages/identities.ts';
 import { summaryMessage, summaryTextOf } from '../../contract/summary.ts';
 import { clearOldToolResults, type ClearedResult } from './clear.ts';
-import { contextTokens, type ContextTokens } from './count.ts';
+import { contextTokens, weighAttachments, type ContextTokens } from './count.ts';
 import { keepContext, tokenBudgetCutoff } from './cut.ts';
 import { HostCompactionError } from './errors.ts';
 import { compactionFoldOf } from './fold.ts';
@@ -103,20 +103,22 @@ export class Compaction {
   }
 
   /** Whether the history was changed. It must be read anew then. */
-  async compact(request: CompactionRequest): Promise<boolean> {
-    const { lane, overflowError } = request;
+  async compact(asked: CompactionRequest): Promise<boolean> {
+    const { lane, overflowError } = asked;
     const fold = compactionFoldOf(await this.#options.rows());
-    const before = this.#count(request, request.messages, fold.anchor);
+    const messages = weighAttachments(asked.messages, { ...asked, carried: fold.anchor });
+    const request = { ...asked, messages };
+    const before = this.#count(request, messages, fold.anchor);
     const isForced = overflowError !== undefined;
     const limit = lane === 'start_of_turn' ? this.#budget * START_SHARE : this.#budget;
     if (!isForced && before.tokens <= limit) return false;
     const details = detailsOf(request, before);
 
-    const forced = isForced ? this.#largeResults(request.messages) : new Set<ShownMessage>();
-    const { messages, cleared } = clearOldToolResults(request.messages, forced);
+    const forced = isForced ? this.#largeResults(messages) : new Set<ShownMessage>();
+    const { messages: left, cleared } = clearOldToolResults(messages, forced);
     const tokensAfter = before.tokens - savedBy(cleared);
     const goal = isForced ? before.tokens * OVERFLOW_SHARE : this.#budget * CLEARED_SHARE;
-    const cut = this.#cut(isForced ? messages : request.messages);
+    const cut = this.#cut(isForced ? left : messages);
     if (cleared.length > 0 && (tokensAfter <= goal || !cut)) {
       const tier = 'tool_result_clearing';
       this.#writeCleared(cleared, { ...details, tier, tokensAfter, cleared: cleared.length });
@@ -126,7 +128,7 @@ export class Compaction {
     if (!cut || fold.strikes >= MOST_STRIKES) {
       if (mayFit) return false;
       // The newest results may be what is too long. The model can ask for smaller parts of them.
-      const large = isForced ? [] : this.#largeUntilFits(request.messages, before.tokens);
+      const large = isForced ? [] : this.#largeUntilFits(messages, before.tokens);
       if (large.length === 0) throw tooLong(details);
       const tokensLeft = before.tokens - savedBy(large);
       const tier = 'tool_result_clearing';

@@ -7,16 +7,21 @@ import { isCompactionSummaryRow } from '../../contract/summary.ts';
 export interface ShownMessage {
   readonly stored: ProviderMessage;
   readonly message: LoopMessage;
+  /** What its pictures and documents take beyond the estimate. */
+  readonly attachmentTokens?: number;
 }
+
+type Estimated = Pick<ShownMessage, 'message' | 'attachmentTokens'>;
 
 const estimates = new WeakMap<LoopMessage, number>();
 
-export function tokensOf({ message }: Pick<ShownMessage, 'message'>): number {
-  return estimates.getOrInsertComputed(message, () => estimateMessageTokens(message));
+export function tokensOf({ message, attachmentTokens = 0 }: Estimated): number {
+  const estimate = estimates.getOrInsertComputed(message, () => estimateMessageTokens(message));
+  return estimate + attachmentTokens;
 }
 
 /** The estimated tokens of them all. */
-export function messageTokens(messages: readonly Pick<ShownMessage, 'message'>[]): number {
+export function messageTokens(messages: readonly Estimated[]): number {
   return messages.reduce((sum, message) => sum + tokensOf(message), 0);
 }
 
