@@ -50,6 +50,22 @@ for (const [name, failure, words] of [
     { ...limit, details: { resetsAt: secondsOf(11, 9) } },
     /The limit ends at .*2026.*30/,
   ],
+  ...(
+    [
+      [1, '1 second'],
+      [90, '90 seconds'],
+      [3000, '50 minutes'],
+      [90_000, '25 hours'],
+      [172_800, '2 days'],
+    ] as const
+  ).map(
+    ([retryAfterSeconds, length]) =>
+      [
+        `a wait of ${length}`,
+        { code: 'RATE_LIMITED', message: 'Daily limit.', details: { retryAfterSeconds } },
+        new RegExp(` Wait ${length} before you go on\\.$`),
+      ] as const,
+  ),
   ['a limit that has ended', { ...limit, details: { resetsAt: 1 } }, /^Usage limit reached\.$/],
 ] as const) {
   test(name, () => expect(wordsOfFailure(failure, now)).toMatch(words));

@@ -91,7 +91,7 @@ export function wordsOfFailure(failure: Failure, now = new Date()): string {
     parts.push(`It says: “${reasonOf(message)}”`);
   }
   if (typeof retryAfterSeconds === 'number') {
-    parts.push(`Wait ${retryAfterSeconds} s before you go on.`);
+    parts.push(`Wait ${lengthOf(retryAfterSeconds)} before you go on.`);
   }
   if (typeof resetsAt === 'number') {
     const end = new Date(resetsAt * 1000);
@@ -100,3 +100,16 @@ export function wordsOfFailure(failure: Failure, now = new Date()): string {
   }
   return parts.join(' ');
 }
+
+/** Qiv itself waits for some minutes, so what is left to people takes hours or days. */
+function lengthOf(seconds: number): string {
+  const [unit, length] = units.find((one) => seconds >= 2 * one[1]) ?? (['second', 1] as const);
+  const count = Math.ceil(seconds / length);
+  return `${count} ${unit}${count === 1 ? '' : 's'}`;
+}
+
+const units = [
+  ['day', 86_400],
+  ['hour', 3600],
+  ['minute', 60],
+] as const;
