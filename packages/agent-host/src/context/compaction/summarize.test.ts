@@ -12,17 +12,18 @@ const shownOf = (history: readonly ProviderMessage[]) =>
   });
 
 test('a conversation that is too long to be told keeps what the person said and the newest part', () => {
-  const says = (id: string, role: 'user' | 'assistant', text: string): ProviderMessage => {
-    return { id, role, content: [{ type: 'text', text }] };
+  const says = (id: string, text: string): ProviderMessage => {
+    return { id, role: 'assistant', content: [{ type: 'text', text }] };
   };
-  const history = [
-    says('a', 'user', 'The hole stays 5 mm.'),
-    says('b', 'assistant', 'x'.repeat(500)),
-    says('c', 'assistant', 'I am nearly done.'),
+  const photo = { type: 'image', mimeType: 'image/jpeg', data: '/9j/' } as const;
+  const history: ProviderMessage[] = [
+    { id: 'a', role: 'user', content: [{ type: 'text', text: 'The hole stays 5 mm.' }, photo] },
+    says('b', 'x'.repeat(500)),
+    says('c', 'I am nearly done.'),
   ];
   const shown = shownOf(history);
   expect(serializeMessages(shown, 200).split('\n\n')).toEqual([
-    '[User]: The hole stays 5 mm.',
+    '[User]: The hole stays 5 mm.\n[picture]',
     '[A part is left out.]',
     '[Assistant]: I am nearly done.',
   ]);

@@ -106,11 +106,13 @@ export function serializeMessages(
   return texts.join('\n\n');
 }
 
-function serialize(shown: ShownMessage): string[] {
-  const { message } = shown;
+function serialize({ message }: ShownMessage): string[] {
   switch (message.role) {
-    case 'user':
-      return [`[User]: ${shortened(userText(shown), MAX_WORDS_CHARACTERS)}`];
+    case 'user': {
+      const { content } = message;
+      const text = typeof content === 'string' ? content : content.map(textOf).join('\n');
+      return [`[User]: ${shortened(text, MAX_WORDS_CHARACTERS)}`];
+    }
     case 'assistant':
       return message.content.flatMap((block) => {
         if (block.type === 'text') return [`[Assistant]: ${block.text}`];
