@@ -135,3 +135,61 @@ test('words that weren’t sent are there after a restart, in their chat and wit
   fifth.know();
   expect(fifth.state.chat.value).toMatchObject({ id: 'latest' });
 });
+
+test('each chat goes on with the agent that the person talked to in it, also right after a restart', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  });
+  const grok = { id: 'grok', displayName: 'Grok', models: [] };
+  let found = Promise.withResolvers<object[]>();
+  vi.stubGlobal('qivPage', { listOutsideAgents: () => found.promise });
+  const say = vi.fn(async () => undefined);
+  const begin = () => {
+    const scope = new Scope();
+    onTestFinished(() => scope.close());
+    const chats = {
+      all: signal(['grok’s', 'own', 'foreign'].map((id) => ({ id, title: id }))),
+      open: (_scope: Scope, id = 'new') => {
+        const run = signal({ name: 'over' });
+        return { id, activity: signal(), run, isOutside: signal(false), say } as unknown as Chat;
+      },
+      prepareAgent: async () => undefined,
+      askPermissions: async () => 'ask',
+      branchOf: async () => undefined,
+    };
+    const state = new ChatState(chats as unknown as ProjectChats, scope);
+    void state.agents.read();
+    state.models.list.value = { models: [{ modelId: 'm', providerKind: 'openai' }] } as never;
+    return state;
+  };
+  const first = begin();
+  found.resolve([grok]);
+  await found.promise;
+  for (const [chatId, agentId] of [
+    ['grok’s', 'grok'],
+    ['own', undefined],
+  ] as const) {
+    first.show(chatId);
+    first.agents.choose(agentId);
+    first.draft.value = 'Make it thicker';
+    await first.send();
+  }
+  found = Promise.withResolvers();
+  const second = begin();
+  second.show('grok’s');
+  second.draft.value = 'And round';
+  const sending = second.send();
+  found.resolve([grok]);
+  await sending;
+  expect(say).toHaveBeenLastCalledWith('And round', { agentId: 'grok', configuration: {} }, [], {});
+  for (const state of [first, second]) {
+    const answering = ['grok’s', 'own', 'grok’s', 'foreign', undefined].map((chatId) => {
+      state.show(chatId);
+      return state.agents.chosen.value?.id;
+    });
+    expect(answering).toEqual(['grok', undefined, 'grok', undefined, undefined]);
+  }
+});

@@ -132,6 +132,7 @@ export class ChatState {
     this.#placing = undefined;
     this.#wantedBranch = undefined;
     this.chat.value = this.open.show(id);
+    this.agents.turnTo(this.chat.value.id);
     // What was typed before the chats were known belongs to the first one that is shown.
     if (before) {
       this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
@@ -159,12 +160,18 @@ export class ChatState {
 
   async send(): Promise<void> {
     const { value: chat } = this.chat;
+    const { looking } = this.agents;
+    if (looking) {
+      await looking; // else the words would go to a model that the person hasn't chosen
+      if (this.chat.value !== chat) return; // they stay in their chat
+    }
     const { value: answerer } = this.answerer;
     const text = this.draft.value.trim();
     const { value: files } = this.files;
     const isEmpty = text === '' && files.length === 0;
     if (!chat || !answerer || isEmpty || this.isSending.value || this.mustWait.value) return;
     const isFirst = chat.run.value.name === 'none';
+    if (chat.run.value.name !== 'working') this.agents.keepFor(chat.id);
     this.#sending.set(chat.id, [...(this.#sending.get(chat.id) ?? []), text]);
     this.draft.value = ''; // at once, so that the next words can be typed
     this.files.value = [];
