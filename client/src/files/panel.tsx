@@ -84,11 +84,10 @@ export function Panel({ workspace }: PanelProps) {
           if (row?.kind === 'problem') return;
           if (row && key === 'F2') renameEntry(workspace, row);
           else if (row && key === 'Delete') deleteEntry(workspace, row);
-          else if (files.move(key)) isFocusDue.current = true;
-          else if (/^\S$/u.test(key)) {
-            files.find(key, timeStamp);
-            isFocusDue.current = true;
-          } else return;
+          else if (/^\S$/u.test(key)) files.find(key, timeStamp);
+          else if (!files.move(key)) return;
+          // Where the row stays the same, nothing is drawn, and a file that comes later would take the focus here.
+          if (files.focused.value !== focused) isFocusDue.current = true;
           event.preventDefault();
         }}
       >

@@ -31,12 +31,15 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   expect(await app.inPage(focused)).toBe('bolt.jscad.js');
   await press('End');
   expect(await app.inPage(focused)).toBe('wheel.jscad.js');
+  await press('ArrowDown', 'x'); // neither leads to another row
 
   await app.inPage(`document.querySelector('#parameters input').focus()`);
   for (const name of ['long arm', 'longer arm']) {
     save('arm.jscad.js', name);
     await app.until(`${partsShown}.endsWith('${name}')`);
   }
+  save('axle.jscad.js', 'axle');
+  await app.until(`document.querySelector('#files').textContent.includes('axle')`);
   expect(await app.inPage(`document.activeElement.matches('#parameters input')`)).toBe(true);
 
   const isCommand = (key: KeyboardEventInit) =>
