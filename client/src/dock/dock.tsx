@@ -66,6 +66,8 @@ export class Dock {
   #form: 'wide' | FoldedForm | undefined;
   /** Until the person has chosen a tab or worked in one, the active one is only some tab. */
   #isUsed = false;
+  /** The id of a tab that another one has replaced. */
+  #replaced: string | undefined;
 
   constructor(options: DockOptions, scope: Scope) {
     this.#options = options;
@@ -75,6 +77,8 @@ export class Dock {
       createComponent: ({ id }) => this.#createContent(id),
       createTabComponent: ({ id }) => this.#createLabel(id),
       disableFloatingGroups: true,
+      // Screen readers hear only the last words, which have to be those of the tab that has come.
+      getAnnouncement: ({ panel }) => (panel.id === this.#replaced ? null : undefined),
       theme: { name: 'qiv', className: 'dock-theme', dndTabIndicator: 'line' },
     });
     const observer = new ResizeObserver(() => this.#fit());
@@ -170,8 +174,10 @@ export class Dock {
       const { group } = this.#api.getPanel(tabKey(former))!;
       const index = group.panels.findIndex(({ id }) => id === tabKey(former));
       this.#api.addPanel({ ...this.#register(tab), position: { referenceGroup: group, index } });
+      this.#replaced = tabKey(former);
     }
     this.close(former);
+    this.#replaced = undefined;
   }
 
   isOpen(tab: LayoutTab): boolean {
@@ -191,8 +197,17 @@ export class Dock {
 
   /** Moves the focus to the next group of tabs, or to the one before; without a step into the tab used last. */
   focusGroup(step: 1 | 0 | -1): void {
-    const { groups, activeGroup } = this.#api;
-    const next = groups.at((groups.indexOf(activeGroup!) + step) % groups.length);
+    const { activeGroup } = this.#api;
+    // The library has them as they were made, and Tab leads through them as they stand.
+    const groups = this.#api.groups.toSorted((one, other) =>
+      one.element.compareDocumentPosition(other.element) & Node.DOCUMENT_POSITION_FOLLOWING
+        ? -1
+        : 1,
+    );
+    // A tab that Tab has led to doesn't make its group the active one.
+    const focused = groups.find(({ element }) => element.contains(document.activeElement));
+    const from = (step !== 0 && focused) || activeGroup!;
+    const next = groups.at((groups.indexOf(from) + step) % groups.length);
     const isThere = next?.activePanel?.view.content.element.contains(document.activeElement);
     if (step === 0 && isThere) return;
     next?.activePanel?.api.setActive();

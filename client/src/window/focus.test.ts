@@ -59,6 +59,36 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   expect(await isCommand({ ...russianS, altKey: true })).toBe(false); // as for a Polish "ś", which is AltGr and S
   expect(await isCommand({ key: 'F5' })).toBe(true); // or the window would begin anew
 
+  const choose = (words: string) =>
+    app.until(`{
+      const named = [...document.querySelectorAll('button')]
+        .find(({ textContent }) => textContent.trim() === '${words}');
+      named?.click();
+      named !== undefined;
+    }`);
+  const arrange = async (...tabs: object[]) => {
+    const root = { direction: 'row', children: tabs.map((tab) => ({ tabs: [tab] })) };
+    mkdirSync(join(folder, '.qiv'), { recursive: true });
+    writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
+    await app.until(`document.querySelectorAll('[role=tab]').length === ${tabs.length}`);
+  };
+  await arrange({ kind: 'panel', id: 'files' }, { kind: 'model' });
+  // Of a text that gives way to another one, screen readers tell the new name.
+  for (const name of ['bolt.jscad.js', 'arm.jscad.js']) {
+    await app.click(`#files [title="${name}"]`);
+    await app.until(`document.querySelector('.dv-live-region').textContent === '${name} opened'`);
+  }
+  // F6 leads from group to group as they stand, whichever came last.
+  await choose('Parameters');
+  await app.until(`document.querySelector('#parameters input')`);
+  const tabs: unknown[] = [];
+  await app.inPage(`document.querySelector('#files [tabindex="0"]').focus()`);
+  for (let at = 0; at < 4; at += 1) {
+    await press('F6');
+    tabs.push(await app.inPage(focused));
+  }
+  expect(tabs).toEqual(['arm.jscad.js', 'View of arm.jscad.js', 'Parameters', 'Files']);
+
   // On Linux, it would write what was marked last into the text.
   const isPasted = (selector: string) =>
     app.inPage(`document.querySelector('${selector}').dispatchEvent(new MouseEvent('mouseup',
@@ -78,26 +108,10 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
     getSelection().collapse(line, 0);
   }`);
   await app.until(`${cursorLine}?.startsWith('exports.defaultParams')`);
-  const root = {
-    direction: 'row',
-    children: [
-      { tabs: [{ kind: 'model' }] },
-      { tabs: [{ kind: 'file', path: 'arm.jscad.js' }] }, // as the agent may arrange them meanwhile
-    ],
-  };
-  mkdirSync(join(folder, '.qiv'), { recursive: true });
-  writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
-  await app.until(`document.querySelectorAll('[role=tab]').length === 2`);
+  await arrange({ kind: 'model' }, { kind: 'file', path: 'arm.jscad.js' }); // as the agent may do it meanwhile
   expect(await app.inPage(cursorLine)).toMatch(/^exports.defaultParams/);
   expect(await app.inPage(`document.activeElement.matches('.cm-content')`)).toBe(true);
 
-  const choose = (words: string) =>
-    app.until(`{
-      const named = [...document.querySelectorAll('button')]
-        .find(({ textContent }) => textContent.trim() === '${words}');
-      named?.click();
-      named !== undefined;
-    }`);
   for (const words of ['Files', 'New file …', 'Create']) await choose(words);
   await app.until(`document.activeElement.matches('.cm-content') && getSelection().toString()`);
   // A part is there at once, and the first key or what is pasted takes the place of its text.
