@@ -52,7 +52,9 @@ test(
     await app.press('.setup', 'Show its models');
     await app.until(`document.querySelector('.setup').innerText.includes('refuses this key')`);
     await fill(app, 'Key', keys.listing);
+    await app.inPage(`document.querySelector('.setup [type=submit]').focus()`);
     await app.press('.setup', 'Show its models');
+    await app.until(`document.activeElement.labels?.[0].textContent.startsWith('Model')`);
     await fill(app, 'Model', 'large');
     await app.press('.setup', 'Save');
     await say(app, 'Hello', 'I am the first.');

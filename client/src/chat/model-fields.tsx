@@ -1,6 +1,6 @@
 import { completeLimits, findModel, type ModelSelection } from '@zorlen/agent-host/contract';
 import type { OfferedModel } from '@zorlen/page-channels';
-import { useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { NumberInput } from '../parameters/number-input.tsx';
 import { thoughtOf } from './models.ts';
 
@@ -54,10 +54,18 @@ export function ModelFields({ offer, saved, model, onChange }: ModelFieldsProps)
   const [isTyped, setTyped] = useState(models.length === 0);
   const choose = (modelId: string) => onChange(modelNamed(modelId, offer, saved));
   const thought = thoughtOf(model) ?? '';
+  const first = useRef<HTMLLabelElement>(null);
+  useEffect(() => {
+    const label = first.current!;
+    const { activeElement, body } = document;
+    // Whoever writes a message meanwhile goes on with it.
+    if (activeElement !== body && !label.closest('form')!.contains(activeElement)) return;
+    label.control!.focus();
+  }, []);
   return (
     <>
       {models.length > 0 && (
-        <label>
+        <label ref={first}>
           Model
           <select
             value={isTyped ? '' : model.modelId}
@@ -74,7 +82,7 @@ export function ModelFields({ offer, saved, model, onChange }: ModelFieldsProps)
         </label>
       )}
       {isTyped && (
-        <label>
+        <label ref={models.length === 0 ? first : null}>
           Name of the model
           <input
             type="text"

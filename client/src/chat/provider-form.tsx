@@ -131,6 +131,7 @@ function Form({
 
   return (
     <form
+      tabIndex={-1} // has the focus while its button is off
       onSubmit={(event) => {
         event.preventDefault();
         if (!isBusy) void submit();
