@@ -15,16 +15,18 @@ export function Field({ field, state }: FieldProps) {
   const draft = state.drafts.value.get(field.pointer) ?? {};
   const { description } = field;
   const about = useId();
+  const problem = useId();
+  const told = [description && about, draft.problem && problem].filter(Boolean).join(' ');
   return (
     <div class="parameter">
-      <Input field={field} state={state} draft={draft} about={description && about} />
+      <Input field={field} state={state} draft={draft} about={told || undefined} />
       {description && (
         <p class="about" id={about}>
           {description}
         </p>
       )}
       <div class="told">
-        <p class="problem" role="alert">
+        <p id={problem} class="problem" role="alert">
           {draft.problem}
         </p>
         <div class="model-value">
@@ -84,7 +86,7 @@ function inWords(value: JsonValue, input: FieldInput): string {
 
 interface InputProps extends FieldProps {
   readonly draft: Draft;
-  /** The id of the description, if there is one. */
+  /** The ids of the description and of what is wrong, if there are any. */
   readonly about: string | undefined;
 }
 

@@ -163,9 +163,9 @@ test('a slider stops where the model takes its number, and lengths can be seen a
   await change('[type=text]', `value = '2'`);
   await app.until(size('51 × 1 × 5.5'));
   await change('[type=text]', `value = '0.5'`);
-  await app.until(
-    `document.querySelector('#parameters .problem').textContent === 'In mm: 13 is below the minimum 20.'`,
-  );
+  const described = `document.querySelector('#parameters [type=text][aria-invalid=true]')
+    ?.ariaDescribedByElements?.map(({ textContent }) => textContent).join()`;
+  await app.until(`${described} === 'In mm: 13 is below the minimum 20.'`);
 });
 
 test('a press below a field that is left has its click, though a line comes or goes above', async () => {
