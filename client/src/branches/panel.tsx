@@ -126,8 +126,7 @@ function Branch({ branch, history, current, isBusy }: BranchProps) {
             if (detail < 2) isOpen.value = !isOpen.value; // a double click opens it, too
           }}
         >
-          {name}
-          {isCurrent && <span class="place">these files</span>}
+          {name} {isCurrent && <span class="place">these files</span>}{' '}
           {!isHere && <span class="place">of another device</span>}
         </button>
         <Menu

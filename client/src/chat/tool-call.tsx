@@ -63,8 +63,8 @@ export function ToolCall(props: ToolCallProps) {
         {answers.length > 0 && <span class="answers">{answers.join(', ')}</span>}
         {change?.lines && (
           <span class="lines">
-            <ins aria-label={`${counted.added} lines added`}>+{counted.added}</ins>{' '}
-            <del aria-label={`${counted.removed} lines removed`}>−{counted.removed}</del>
+            <ins aria-label={`${linesOf(counted.added)} added`}>+{counted.added}</ins>{' '}
+            <del aria-label={`${linesOf(counted.removed)} removed`}>−{counted.removed}</del>
           </span>
         )}
         {tests && <TestOutcome output={tests} />}
@@ -124,6 +124,8 @@ export function ToolCall(props: ToolCallProps) {
     </details>
   );
 }
+
+const linesOf = (count: number) => (count === 1 ? '1 line' : `${count} lines`);
 
 const none = { pictures: [], rest: undefined } as const;
 

@@ -121,7 +121,7 @@ function RecentProjects() {
         {places.map((place) => (
           <li key={place.root}>
             <button type="button" class="row" title={place.root} onClick={() => void goTo(place)}>
-              {fileNameOf(place.root.replaceAll('\\', '/'))}
+              {fileNameOf(place.root.replaceAll('\\', '/'))}{' '}
               <span class="folder">{place.root}</span>
             </button>
             <button
