@@ -3,6 +3,7 @@ import type { TabState } from '@zorlen/page-channels';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
 import { hasCommandKey, keyOf } from '../command-key.ts';
 import type { PanelProps } from '../panels.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import { BrowserMenu } from './browser-menu.tsx';
 import { Downloads } from './downloads.tsx';
 import { FindBar } from './find-bar.tsx';
@@ -10,7 +11,7 @@ import { keysOfPageIn, Page } from './page.tsx';
 import { BrowserState } from './state.ts';
 
 /** The web, for data sheets and manuals. */
-export function Panel({ scope }: PanelProps) {
+export function Panel({ workspace, scope }: PanelProps) {
   const state = useMemo(() => new BrowserState(qivBrowser, scope), [scope]);
   const panel = useRef<HTMLDivElement>(null);
   const address = useRef<HTMLInputElement>(null);
@@ -58,6 +59,7 @@ export function Panel({ scope }: PanelProps) {
           key={tab?.id}
           state={state}
           field={address}
+          workspace={workspace}
           onGo={() => (keysOfPageIn(panel.current!) ?? panel.current!).focus()}
         />
         <BrowserMenu state={state} />
@@ -164,16 +166,17 @@ function titleOf({ title, url }: TabState): string {
 interface AddressProps {
   readonly state: BrowserState;
   readonly field: { readonly current: HTMLInputElement | null };
+  readonly workspace: Workspace;
   readonly onGo: () => void;
 }
 
-function Address({ state, field, onGo }: AddressProps) {
+function Address({ state, field, workspace, onGo }: AddressProps) {
   const typed = useSignal<string | undefined>(undefined);
   const { value: tab } = state.tab;
   const isEmpty = !tab?.url;
   useEffect(() => {
-    if (isEmpty) field.current!.focus();
-  }, [isEmpty, field]);
+    if (isEmpty && workspace.isAtWorkIn('browser')) field.current!.focus();
+  }, [isEmpty, field, workspace]);
   return (
     <form
       onSubmit={async (event) => {

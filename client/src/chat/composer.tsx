@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'preact/hooks';
-import type { ProjectHistory } from '../project/project-history.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import { AgentSettings } from './agent-settings.tsx';
 import { acceptedFiles, GivenFiles, giveFiles, isPicture } from './attachments.tsx';
 import { BranchChoice } from './branch-choice.tsx';
@@ -16,11 +16,12 @@ const setUpChoice = 'set-up:';
 
 interface ComposerProps {
   readonly state: ChatState;
-  readonly history: ProjectHistory;
+  readonly workspace: Workspace;
 }
 
 /** Where the person writes, chooses who answers, and stops what goes on. */
-export function Composer({ state, history }: ComposerProps) {
+export function Composer({ state, workspace }: ComposerProps) {
+  const { history } = workspace;
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const { value: chat } = state.chat;
@@ -33,7 +34,9 @@ export function Composer({ state, history }: ComposerProps) {
   const session = chat?.session.value;
   const runName = chat?.run.value.name;
   const isWorking = runName === 'working' || runName === 'stopping';
-  useEffect(() => field.current!.focus({ preventScroll: true }), [chat]);
+  useEffect(() => {
+    if (workspace.isAtWorkIn('chat')) field.current!.focus({ preventScroll: true });
+  }, [chat, workspace]);
   const answererName = agent ? agentPrefix + agent.id : model ? nameOfModel(model) : '';
   const send = () => void state.send();
   const give = (given: FileList | undefined) => {

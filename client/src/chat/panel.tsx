@@ -124,7 +124,7 @@ function Chats({ workspace, scope }: PanelProps) {
       <p class="problem" role="alert">
         {state.problem.value ?? chat?.problem.value ?? chat?.delay.value}
       </p>
-      <Composer state={state} history={workspace.history} />
+      <Composer state={state} workspace={workspace} />
     </>
   );
 }

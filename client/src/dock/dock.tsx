@@ -126,7 +126,7 @@ export class Dock {
     this.layout.value = layout;
     if (!this.#form) return;
     const { clientWidth: width, clientHeight: height } = this.element;
-    const worked = this.#worked;
+    const worked = this.worked;
     const shown = this.#form === 'wide' ? layout : fold(layout, this.#form, worked);
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
     const focused = document.activeElement;
@@ -220,7 +220,7 @@ export class Dock {
   }
 
   /** The tab that the person has worked in last, which stays in front when the window gets narrow or wide. */
-  get #worked(): LayoutTab | undefined {
+  get worked(): LayoutTab | undefined {
     return this.#isUsed ? this.active.value : undefined;
   }
 
@@ -300,7 +300,7 @@ export class Dock {
       if (!isIn(tab, tabsOf(layout))) layout = this.#withTab(layout, tab);
     }
     for (const tab of tabsOf(layout)) if (!isIn(tab, wanted)) layout = removeTab(layout, tab)!;
-    const worked = this.#worked;
+    const worked = this.worked;
     return worked && isIn(worked, wanted) ? openTab(layout, worked) : layout;
   }
 

@@ -27,7 +27,7 @@ export function Panel({ workspace, scope }: PanelProps) {
     state = new TerminalState(root, screen, (root) => qivPage.connectTerminal(root), inner);
     setOpen({ state, screen });
     void state.start(screen.size);
-    screen.focus();
+    if (workspace.isAtWorkIn('terminal')) screen.focus();
     return () => inner.close();
   }, [workspace, scope]);
   return (

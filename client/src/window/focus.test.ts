@@ -72,7 +72,13 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
     writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
     await app.until(`document.querySelectorAll('[role=tab]').length === ${tabs.length}`);
   };
-  await arrange({ kind: 'panel', id: 'files' }, { kind: 'model' });
+  // Panels that others open don't take the focus, as they do for whoever opens them.
+  const panel = (id: string) => ({ kind: 'panel', id });
+  await arrange({ kind: 'model' }, panel('parameters'), panel('terminal'));
+  await app.until(`document.querySelector('.xterm-helper-textarea')`);
+  expect(await app.inPage(`document.activeElement.matches('#parameters input')`)).toBe(true);
+
+  await arrange(panel('files'), { kind: 'model' });
   // Of a text that gives way to another one, screen readers tell the new name.
   for (const name of ['bolt.jscad.js', 'arm.jscad.js']) {
     await app.click(`#files [title="${name}"]`);

@@ -163,6 +163,12 @@ export class Workspace {
     if (!keepsFocus) requestAnimationFrame(() => this.dock.focusGroup(0)); // a menu gives the focus back first
   }
 
+  /** Whether a panel may take the focus once it is there. Else, the person didn't open it, or is elsewhere by then. */
+  isAtWorkIn(id: string): boolean {
+    const { worked } = this.dock;
+    return worked?.kind === 'panel' && worked.id === id;
+  }
+
   /** A file or a folder has another name now. What was open stays open. */
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
