@@ -34,12 +34,13 @@ test('a turn closes once its commands have let go, and starts none after that', 
 });
 
 test('refuses other attempts, runs of other hosts, and what it can’t read', async () => {
-  const { executions, folder, leases } = await openLease();
+  const { executions, folder, leases, marks } = await openLease();
   const stale = { key: { ...key, attempt: 2 }, executionId: 'x' };
   expect(await executions.hold(stale)).toMatchObject({ code: 'TURN_UNKNOWN' });
   expect(await executions.hold({ key, executionId: '' })).toMatchObject({ code: 'TURN_UNKNOWN' });
 
   const other = await takeRunMark(join(folder, 'marks'));
+  expect([marks.isAlone, other.isAlone]).toEqual([true, false]);
   await leases.writeLease({ ...key, checkoutId: 'live', startedAt: 1, holder: other.mark });
   const mine = { key, executionId: 'x' };
   expect(await executions.hold(mine)).toMatchObject({

@@ -8,6 +8,8 @@ import { makeRepositoryFolder } from '../records/repository-folder.ts';
 export interface RunMarks {
   /** The mark of this host. */
   readonly mark: string;
+  /** No other host had the project open when this one began. */
+  readonly isAlone: boolean;
   isFree(holder: string | undefined): Promise<boolean>;
   release(): Promise<void>;
 }
@@ -17,28 +19,27 @@ export async function takeRunMark(folder: string): Promise<RunMarks> {
   const mark = randomUuid();
   const fileOf = (name: string) => join(folder, `${encodeURIComponent(name)}.lock`);
   const lock = await FileLock.take(fileOf(mark));
-  const marks: RunMarks = {
-    mark,
-    async isFree(holder) {
-      if (holder === undefined || holder === mark) return true;
-      try {
-        const left = await FileLock.take(fileOf(holder));
-        await left.remove(); // its host has ended, and none gets the same mark
-        return true;
-      } catch (error) {
-        if (codeOf(error) === 'AUTHORITY_ALREADY_OWNED') return false;
-        throw error;
-      }
-    },
-    release: () => lock.remove(),
+  const isFree: RunMarks['isFree'] = async (holder) => {
+    if (holder === undefined || holder === mark) return true;
+    try {
+      const left = await FileLock.take(fileOf(holder));
+      await left.remove(); // its host has ended, and none gets the same mark
+      return true;
+    } catch (error) {
+      if (codeOf(error) === 'AUTHORITY_ALREADY_OWNED') return false;
+      throw error;
+    }
   };
-  await sweepMarks(folder, marks).catch(() => undefined); // the next start tries again
-  return marks;
+  const isAlone = await sweepMarks(folder, isFree).catch(() => false); // the next start tries again
+  return { mark, isAlone, isFree, release: () => lock.remove() };
 }
 
-/** Hosts that were killed have left theirs. */
-async function sweepMarks(folder: string, marks: RunMarks): Promise<void> {
+/** Hosts that were killed have left theirs. Returns whether no other is there. */
+async function sweepMarks(folder: string, isFree: RunMarks['isFree']): Promise<boolean> {
+  let isAlone = true;
   for (const name of await readdir(folder)) {
-    await marks.isFree(decodeURIComponent(name.replace(/\.lock$/, '')));
+    const isLeft = await isFree(decodeURIComponent(name.replace(/\.lock$/, '')));
+    isAlone &&= isLeft;
   }
+  return isAlone;
 }

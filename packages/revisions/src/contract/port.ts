@@ -143,6 +143,11 @@ export interface RevisionPort {
   hasDraftCheckout(branch: string): Promise<boolean>;
   /** Removes what such a process has left. */
   removeDraftCheckout(branch: string): Promise<void>;
+  /**
+   * The project and its checkouts know each other by their paths. Brings them together again where the project was renamed, or
+   * moved or copied with all around it. Nobody else may have it open: another computer can know the same folders by other paths.
+   */
+  findMovedCheckouts(): Promise<void>;
   addCheckout(checkout: {
     readonly branch: string;
     /** Where a branch without revisions begins. */

@@ -1,4 +1,13 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -174,4 +183,61 @@ test.each([
   expect(await opened.personsFolderOf('side')).toBeUndefined();
   await opened.addCheckout(add);
   expect((await first.listWorktrees())[1]).toMatchObject({ root: next.root, branch: 'side' });
+});
+
+test('projects that are moved together keep their own folders, also where one is a copy of the other', async () => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=By hand');
+  const open = (repositoryPath: string) =>
+    createNativeGitRevisionPort({
+      repositoryPath,
+      checkouts: {
+        projectId: 'project',
+        directory: join(repositoryPath, '../.qiv/checkouts/project'),
+      },
+    });
+  const add = { branch: 'side', from: git('rev-parse', 'HEAD'), fill: async () => undefined };
+  const { root } = await open(folder).addCheckout(add);
+  writeFileSync(join(root, 'unsaved'), 'ours');
+  cpSync(folder, join(folder, '../copy'), { recursive: true });
+  const moved = join(temporaryFolder(), 'moved');
+  renameSync(join(folder, '..'), moved);
+
+  const [copy, first] = ['copy', 'project'].map((name) => open(join(moved, name)));
+  for (const port of [copy!, first!, copy!]) await port.findMovedCheckouts();
+  expect(await copy!.listWorktrees()).toHaveLength(1);
+  const [, ours] = await first!.listWorktrees();
+  expect(gitIn(ours!.root)('status', '--porcelain')).toBe('?? unsaved');
+  expect((await copy!.addCheckout(add)).root).not.toBe(ours!.root);
+  expect(readFileSync(join(ours!.root, 'unsaved'), 'utf8')).toBe('ours');
+});
+
+test.each([
+  ['has gone on meanwhile', ['commit-tree', '-m', 'Later', '-p', 'side', 'side^{tree}']],
+  ['is open in the project by now', ['symbolic-ref', 'HEAD', 'refs/heads/side']],
+])('files of a moved checkout are put aside where its branch %s', async (_what, command) => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=By hand');
+  const open = (repositoryPath: string) =>
+    createNativeGitRevisionPort({
+      repositoryPath,
+      checkouts: { projectId: 'project', directory: join(folder, '../.qiv/checkouts/project') },
+    });
+  const head = git('rev-parse', 'HEAD');
+  const add = { branch: 'side', from: head, fill: async () => undefined };
+  const { root } = await open(folder).addCheckout(add);
+  writeFileSync(join(root, 'unsaved'), 'ours');
+  const moved = join(folder, '../moved');
+  renameSync(folder, moved);
+
+  const port = open(moved);
+  const later = gitIn(moved)(...command);
+  if (later) await port.updateRef({ name: 'side', expectedHead: head, head: later });
+  await port.findMovedCheckouts();
+  expect(await port.listWorktrees()).toHaveLength(1);
+  gitIn(moved)('symbolic-ref', 'HEAD', 'refs/heads/main');
+  expect(await port.addCheckout(add)).toMatchObject({ root, baseRevisionId: later || head });
+  expect(existsSync(join(root, 'unsaved'))).toBe(false);
+  const left = readdirSync(join(root, '..')).find((name) => name.includes('.left-'));
+  expect(readFileSync(join(root, '..', left!, 'unsaved'), 'utf8')).toBe('ours');
 });

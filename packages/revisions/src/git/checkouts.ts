@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import { renameOver } from '@zorlen/filesystem/atomic-write';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { renameOver, writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { RevisionPortError } from '../contract/errors.ts';
 import type {
   CheckoutPlace,
@@ -11,6 +11,7 @@ import type {
 import { blobOid } from '../objects/blob-ids.ts';
 import { existsAt, isSamePlace, realPathOf, stateAt } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
+import { mayBeLeftBehind } from './indexes.ts';
 import { outwaitMove } from './left-locks.ts';
 import { branchOfRef } from './refs.ts';
 import { isSwitchedOn } from './settings.ts';
@@ -43,6 +44,7 @@ export function createCheckouts(
   | 'personsFolderOf'
   | 'hasDraftCheckout'
   | 'removeDraftCheckout'
+  | 'findMovedCheckouts'
   | 'addCheckout'
   | 'removeCheckout'
   | 'gitOperation'
@@ -149,6 +151,30 @@ export function createCheckouts(
         );
         // Git's own "move" refuses those with submodules.
         if (hasMoved) await store.output(['worktree', 'repair', place]);
+      }
+    },
+
+    async findMovedCheckouts(): Promise<void> {
+      if (!options) return;
+      for (const { admin, place } of await allCheckouts(store)) {
+        const root = place[1];
+        if (root === undefined || !isPlaceOfOurs(root)) continue;
+        const isThere = await existsAt(root);
+        if (!isThere && basename(dirname(root)) === draftsFolder) continue; // whoever wants the branch begins anew
+        const found = isThere ? root : join(await realPathOf(options.directory), basename(root));
+        const named = await adminFolderOf(store, found);
+        if (named === undefined) continue;
+        const isKnown = await isSamePlace(named, admin);
+        if (isKnown ? isThere : await existsAt(named)) continue;
+        // A project beside this one has moved along, and keeps its folders.
+        const namedNow = resolve(found, relative(root, named));
+        if (!(await isSamePlace(namedNow, admin)) && (await existsAt(namedNow))) continue;
+        if (await mayBeLeftBehind(store, admin)) {
+          await rm(admin, { recursive: true, force: true }); // the files stay, beside those that the branch gets next
+          continue;
+        }
+        await writeFileAtomic(join(found, '.git'), `gitdir: ${admin}\n`);
+        await writeFileAtomic(join(admin, 'gitdir'), `${join(found, '.git')}\n`);
       }
     },
 

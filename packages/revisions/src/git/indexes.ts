@@ -182,6 +182,16 @@ async function notedBases(admin: string): Promise<string[]> {
   return text.split('\n').filter(Boolean);
 }
 
+/**
+ * Whether the branch may have gone on without the files of a checkout that couldn't be reached: to save these would take the
+ * changes of others back.
+ */
+export async function mayBeLeftBehind(store: GitStore, admin: string): Promise<boolean> {
+  if ((await notedBases(admin)).length > 0) return true;
+  const branchRef = await branchRefIn(admin);
+  return branchRef !== undefined && (await checkoutsOn(store, branchRef)).length > 1;
+}
+
 interface HeldIndex {
   /** Puts the new index in place, if the branch is where it was to go. */
   replace(): Promise<void>;

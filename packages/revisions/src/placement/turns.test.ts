@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -556,6 +557,37 @@ test('an agent works on a branch of another device, and not on one that was dele
   expect(await admit(keyOf('r3'))).toMatchObject({ branch: 'other' });
   await revisions.close();
 });
+
+test.each([
+  ['renamed', false, 'other'],
+  ['moved with all around it', true, 'project'],
+  ['moved so and renamed', true, 'other'],
+])(
+  'what an agent began on a branch is saved after its project was %s',
+  async (_how, isAll, name) => {
+    const { folder, git, write } = createProject();
+    git('branch', 'other');
+    const first = await open(folder);
+    const checkoutId = await first.revisions.checkoutIdOf('other');
+    write(`.qiv/chats/${chatId}/chat.json`, JSON.stringify({ checkoutId }));
+    const key = keyOf('r1');
+    const { tools } = await first.admit(key);
+    await tools.writeFile('part', '2');
+    await first.revisions.close(); // leaves what the agent holds alone, as a kill does
+
+    const around = isAll ? join(temporaryFolder(), 'moved') : join(folder, '..');
+    if (isAll) renameSync(join(folder, '..'), around);
+    const moved = join(around, name);
+    renameSync(join(around, 'project'), moved);
+    const { revisions, port, admit, rowOf } = await open(moved);
+    await port.complete({ requestId: 'c', key, cut: true });
+    expect(await rowOf(key)).toMatchObject({ type: 'turn.finalized', changedPaths: ['part'] });
+    await port.acknowledge({ requestId: 'd', key });
+    expect(gitIn(moved)('show', 'other:part')).toBe('2');
+    expect(await admit(keyOf('r2'))).toMatchObject({ checkoutId, branch: 'other' });
+    await revisions.close();
+  },
+);
 
 test('a turn whose folder was deleted ends, and its branch gets a new one', async () => {
   const { folder, git, write } = createProject();

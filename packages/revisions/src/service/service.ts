@@ -153,6 +153,11 @@ export async function openProjectRevisions(
   await retireLeasesWithoutChat(workspaceRoot, actors.leases, marks).catch((error: unknown) =>
     warn('The runs that hold files could not be looked through.', error),
   );
+  if (marks.isAlone) {
+    await port
+      .findMovedCheckouts()
+      .catch((error: unknown) => warn('The folders of branches could not be found.', error));
+  }
 
   const gitMoves = await watchGitMoves(port); // from before the checkouts are read
   const syncAttempts = createSyncAttempts(options.syncAttempted);
