@@ -7,6 +7,7 @@ test.for([
   ['ENOSPC: no space left on device, write', 'The disk is full.'],
   ["EROFS: read-only file system, mkdir '.qiv'", 'This folder can only be read.'],
   ['ENOENT: no such file or directory: .', 'The folder isn’t there.'],
+  ['EACCES: permission denied: ', 'Permission denied.'],
   ['ENOENT: no such file or directory: lid.scad', 'No such file or directory: lid.scad.'],
   ['openscad/parts/lid.scad is missing', 'openscad/parts/lid.scad is missing.'],
   ['lid.scad, line 3: a bracket is missing!', 'lid.scad, line 3: a bracket is missing!'],

@@ -15,7 +15,7 @@ export function reasonOf(error: unknown): string {
   if (message.startsWith('ENOSPC: no space left')) return 'The disk is full.';
   if (message.startsWith('EROFS: ')) return 'This folder can only be read.';
   if (/^ENOENT: [^:]+: \.?$/.test(message)) return 'The folder isn’t there.'; // the project's own
-  const reason = message.replace(/^E[A-Z]+: /, '');
+  const reason = message.replace(/^E[A-Z]+: /, '').replace(/: \.?$/, ''); // the project's own folder has no path
   const end = /[.!?]$/.test(reason) ? '' : '.';
   return reason.replace(firstWord, (word) => word.toUpperCase()) + end;
 }

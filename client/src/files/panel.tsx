@@ -124,7 +124,7 @@ function Row({ row, top, isFocused, workspace, onMenu }: RowProps) {
   const style = { top: `${top}px`, paddingLeft: `${0.6 + depth}rem` };
   if (kind === 'problem') {
     return (
-      <p class="row problem" style={style}>
+      <p class={depth === 0 ? 'row problem whole' : 'row problem'} style={style}>
         {name}
       </p>
     );

@@ -35,12 +35,12 @@ export class FilesState {
   readonly focused = signal('');
   /** Tells the path of each listed file that was saved, by whichever program. */
   readonly saves = new Topic<string>({ name: 'file-saves' });
-  readonly #project: Pick<Project, 'follow' | 'files'>;
+  readonly #project: Pick<Project, 'follow' | 'files' | 'root'>;
   readonly #listings = signal<ReadonlyMap<string, Listing>>(new Map());
   readonly #followed = new Map<string, Unsubscribe>();
   #typed = { text: '', at: -Infinity };
 
-  constructor(project: Pick<Project, 'follow' | 'files'>) {
+  constructor(project: Pick<Project, 'follow' | 'files' | 'root'>) {
     this.#project = project;
     this.rows = computed(() => (this.#listings.value.has('') ? this.#rowsOf('', 0) : undefined));
     this.#openFolder('');
@@ -132,10 +132,18 @@ export class FilesState {
       const files = await this.#project.files;
       return visible(await files.readdirEntries(folder));
     } catch (error) {
+      const { root } = this.#project;
+      const isGone = isNotFoundError(error);
+      if (folder === '' && isGone) {
+        // The list of projects may have come from another computer, where the person's folder was called differently.
+        return {
+          problem: `There is no folder ${root}. Is its drive connected? If the project was moved, choose its folder by “Open …”.`,
+        };
+      }
       return {
-        problem: isNotFoundError(error)
+        problem: isGone
           ? 'This folder isn’t there any more.'
-          : `This folder can’t be read. ${reasonOf(error)}`,
+          : `${folder === '' ? root : 'This folder'} can’t be read. ${reasonOf(error)}`,
       };
     }
   }
