@@ -22,12 +22,14 @@ export function parsePushPorcelain(
     ({ flag, summary }) => flag === '!' && movedMeanwhile.test(summary),
   );
   const { message: said } = gitStderrRefusal(stderr);
+  const isUnwritable = unwritable.test(stderr);
   return offered.map(({ name, head }): RefPushOutcome => {
     const line = lines.get(name);
     if (!line) return { status: 'rejected', name, reason: 'The remote did not report this ref.' };
     const { flag, summary } = line;
     if (flag === '=') return { status: 'upToDate', name, head };
     if (flag !== '!') return { status: 'updated', name, head };
+    if (isUnwritable) return { status: 'rejected', name, reason: writesNothing };
     if (keepsEverything.test(summary)) {
       return { status: 'rejected', name, reason: onlyAdds, isDeclined: true };
     }
@@ -43,6 +45,12 @@ export function parsePushPorcelain(
 const keepsEverything = /^\[remote rejected\].*\(non-fast-forward\)/;
 /** What is said of hosts that let nobody take anything out of a branch. */
 export const onlyAdds = 'This branch only grows.';
+
+/** What the system says of a folder, in whichever step Git meets it. Git itself then calls the branch moved, or the unpacker wrong. */
+const unwritable =
+  /^(?:remote: )?error: .*: Permission denied\s*$|unable to create temporary object directory/m;
+const writesNothing =
+  'Nothing can be written to <remote>. Its files belong to another account, or its disk is full or can only be read.';
 
 /** Some hosts mark the words of their hooks for programs. */
 const hookMark = /^(?:[A-Z]+-)?HOOK-ERR:\s*/;

@@ -1,5 +1,6 @@
 // What remotes answer, and why they can't be reached, read from what Git and git-lfs print.
 
+import { isAbsolute } from 'node:path';
 import {
   RevisionPortError,
   type RemoteRefusalCode,
@@ -81,7 +82,9 @@ export function lacksGitLfs(said: string): boolean {
 
 /** Returns what a remote says in words for people. */
 export function plainReason(said: string, remote: string): string {
-  return fullDisk.test(said) ? `There is no space left in ${remote}.` : said;
+  return fullDisk.test(said)
+    ? `There is no space left in ${remote}.`
+    : said.replace('<remote>', remote);
 }
 
 /** Git doesn't print how long a server wants to be left alone. */
@@ -128,8 +131,24 @@ function defaultRefusal(status: number): readonly [RemoteRefusalCode, string] {
     : ['REMOTE_REJECTED', '<remote> refused the request.'];
 }
 
+/**
+ * Git opens no folder of another account, as where a person's files came from another computer. Of the two ways out it names only
+ * the one for folders that are shared.
+ */
+export function foreignOwnerIn(stderr: string): string | undefined {
+  const path = /dubious ownership in repository at ('.+')/.exec(stderr)?.[1];
+  const sharing = /git config --global --add safe\.directory .+/.exec(stderr)?.[0];
+  if (path === undefined || sharing === undefined) return undefined;
+  return `Git doesn’t open ${path}, since it belongs to another account. In a terminal, sudo chown -R "$USER" ${path} makes it yours, as after a move from another computer, and ${sharing} lets you share it.`;
+}
+
 /** Why nothing came back from the remote. Returns nothing where the failure is another. */
 export function connectionFailureOf(stderr: string, remote: string): RevisionPortError | undefined {
+  const foreign = foreignOwnerIn(stderr);
+  if (foreign !== undefined) {
+    const message = isAbsolute(remote) ? foreign : `At ${remote}: ${foreign}`;
+    return new RevisionPortError('REMOTE_REJECTED', message, { cause: new Error(stderr.trim()) });
+  }
   const [, code, text] = connectionFailures.find(([said]) => said.test(stderr)) ?? [];
   if (!code || text === undefined) return undefined;
   const cause = new Error(stderr.trim());

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -9,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { writeEndlessTree } from '../fixtures/endless-tree.ts';
 import {
@@ -106,6 +108,27 @@ test('refuses worktrees, bare repositories and Git folders of others', async () 
     });
   }
 });
+
+test.runIf(process.getuid?.() === 0)(
+  'tells how folders of another account can be used',
+  async () => {
+    const { folder } = createRepository();
+    const backup = createRepository().folder;
+    for (const path of [folder, backup]) {
+      for (const name of ['', '.git']) chownSync(join(path, name), 65_534, 65_534);
+    }
+    const waysOut = (path: string) => ({
+      message: expect.stringMatching(
+        `belongs to another account.* sudo chown -R "\\$USER" '${path}.* safe.directory '?${path}`,
+      ),
+    });
+    const { port } = openProject({ repositoryPath: folder });
+    await expect(port.initStore()).rejects.toMatchObject(waysOut(folder));
+    const remote = { name: 'backup', url: pathToFileURL(backup).href };
+    const own = openProject({ repositoryPath: createRepository().folder }).port;
+    await expect(own.listRemoteRefs(remote)).rejects.toMatchObject(waysOut(backup));
+  },
+);
 
 test.each([
   ['logs/HEAD', '.bashrc'], // gets a line with each revision

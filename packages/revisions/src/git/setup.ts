@@ -17,6 +17,7 @@ import {
 import { existsAt, realPathOf, textAt } from './files.ts';
 import { findOddFile, hasLinkedHooks, pipeInGitFolder } from './odd-files.ts';
 import { recordsOf, textOf } from './output.ts';
+import { foreignOwnerIn } from './refusals.ts';
 import { isRepositorysOwn, settingIn } from './settings.ts';
 import type { GitStore } from './store.ts';
 import { isEndless, tooManyFiles } from './tree-sizes.ts';
@@ -144,6 +145,8 @@ async function ownsStore(store: GitStore): Promise<boolean> {
   }
   const top = topLines.join('\n'); // names of folders may have line breaks
   if (top && (await realPathOf(top)) === (await realPathOf(store.repositoryPath))) return true;
+  const foreign = foreignOwnerIn(stderr);
+  if (foreign !== undefined) throw new RevisionPortError('INVALID_REPOSITORY', foreign);
   // "git init" would take over what belongs to somebody else, or what has to be repaired first.
   if (await existsAt(join(store.gitFolder, 'HEAD'))) {
     throw unusable(
