@@ -1,7 +1,13 @@
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel, Point3, TriangleMesh } from './kernel.ts';
 import { measureFaces } from './loose-faces.ts';
-import { createTriangleMesh, joinedTriangles, OpenMeshError, triangulateFace } from './meshes.ts';
+import {
+  createTriangleMesh,
+  joinedTriangles,
+  normalOf,
+  OpenMeshError,
+  triangulateFace,
+} from './meshes.ts';
 import { openEdges, sizeOf } from './open-meshes.ts';
 import { withoutRepeats } from './repeated-faces.ts';
 import { turnFacesAlike } from './turned-faces.ts';
@@ -13,6 +19,7 @@ export interface MendedFaces {
 }
 
 const MOST_FILLED = 1 / 4; // of the surface: an open box lacks a sixth, and a landscape that is a mere sheet half of it
+const MOST_DOUBTED = 1 / 20; // of the volume, since a part may lack its whole underside: its rim is flat, but a landscape's is rough
 
 const ROUNDED = 1e-5; // of the size: 0.002 mm for a part of 200 mm
 
@@ -25,10 +32,14 @@ export function mendFaces(kernel: GeometryKernel, mesh: TriangleMesh): MendedFac
   const faces = turnFacesAlike(once, { mayHaveGaps: true }) ?? once;
   const rims = rimsOf(faces.triangles);
   if (rims === undefined) return undefined;
-  const fillings = Uint32Array.from(rims.flatMap((rim) => fill(kernel, rim, faces)));
-  const filled = measureFaces({ ...faces, triangles: fillings }).area;
-  if (filled > MOST_FILLED * measureFaces(faces).area) return undefined;
-  const triangles = Uint32Array.from([...faces.triangles, ...fillings]);
+  const fillings = rims.map((rim) => fill(kernel, rim, faces));
+  const triangles = Uint32Array.from([faces, ...fillings].flatMap((some) => [...some.triangles]));
+  const filled = sumOf(fillings, ({ area }) => area);
+  if (filled > MOST_FILLED * measureFaces(faces).area) {
+    const doubted = sumOf(fillings, ({ area, depth }) => area * depth);
+    const volume = Math.abs(measureFaces({ ...faces, triangles }).volume);
+    if (doubted >= MOST_DOUBTED * volume) return undefined;
+  }
   try {
     const solid = createTriangleMesh(kernel, { ...faces, triangles });
     return { solid, hasFillings: fillings.length > 0 };
@@ -38,13 +49,42 @@ export function mendFaces(kernel: GeometryKernel, mesh: TriangleMesh): MendedFac
   }
 }
 
+interface Filling {
+  readonly triangles: readonly number[];
+  readonly area: number;
+  /** How far apart two planes are that the rim fits between. */
+  readonly depth: number;
+}
+
 function fill(
   kernel: GeometryKernel,
   rim: readonly number[],
   { positions }: TriangleMesh,
-): number[] {
+): Filling {
   const points = rim.map((corner) => [...positions.subarray(corner * 3, corner * 3 + 3)] as Point3);
-  return triangulateFace(kernel, points, [...rim.keys()]).map((at) => rim[at]!);
+  const triangles = triangulateFace(kernel, points, [...rim.keys()]);
+  const { area } = measureFaces({
+    positions: Float32Array.from(points.flat()),
+    triangles: Uint32Array.from(triangles),
+  });
+  return { triangles: triangles.map((at) => rim[at]!), area, depth: depthOf(points) };
+}
+
+function depthOf(points: readonly Point3[]): number {
+  const normal = normalOf(points);
+  const length = Math.hypot(...normal) || 1;
+  const heights = points.map((point) =>
+    point.reduce((sum, part, axis) => sum + (part * normal[axis]!) / length, 0),
+  );
+  const [low, high] = heights.reduce(
+    ([least, most], height) => [Math.min(least, height), Math.max(most, height)],
+    [Infinity, -Infinity] as [number, number],
+  );
+  return high - low;
+}
+
+function sumOf(fillings: readonly Filling[], measure: (filling: Filling) => number): number {
+  return fillings.reduce((sum, filling) => sum + measure(filling), 0);
 }
 
 /** Corners at nearly the same place become one: programs calculate where two faces meet for each of them. */

@@ -140,13 +140,7 @@ export function triangulateFace(
 
 /** Looks at a face along that axis that it faces most, so that it stays counter-clockwise. */
 function flatten(corners: readonly Point3[]): Point2[] {
-  const normal: Point3 = [0, 0, 0];
-  for (const [index, [x, y, z]] of corners.entries()) {
-    const [u, v, w] = corners[(index + 1) % corners.length]!;
-    normal[0] += (y - v) * (z + w);
-    normal[1] += (z - w) * (x + u);
-    normal[2] += (x - u) * (y + v);
-  }
+  const normal = normalOf(corners);
   const sizes = normal.map(Math.abs);
   const axis = sizes.indexOf(Math.max(...sizes));
   const [first, second] = [(axis + 1) % 3, (axis + 2) % 3];
@@ -154,6 +148,18 @@ function flatten(corners: readonly Point3[]): Point2[] {
   return corners.map((corner) =>
     isSeenFromBehind ? [corner[second]!, corner[first]!] : [corner[first]!, corner[second]!],
   );
+}
+
+/** Where a face of these corners looks, twice as long as its area. */
+export function normalOf(corners: readonly Point3[]): Point3 {
+  const normal: Point3 = [0, 0, 0];
+  for (const [index, [x, y, z]] of corners.entries()) {
+    const [u, v, w] = corners[(index + 1) % corners.length]!;
+    normal[0] += (y - v) * (z + w);
+    normal[1] += (z - w) * (x + u);
+    normal[2] += (x - u) * (y + v);
+  }
+  return normal;
 }
 
 function isConvex(corners: readonly Point2[]): boolean {

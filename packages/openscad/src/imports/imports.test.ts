@@ -382,6 +382,7 @@ test.for<[fault: string, faces: readonly (readonly number[])[], told?: unknown[]
     [floor, floor, side.toReversed(), nextSide, ...triangles.slice(4)],
     hasHoles,
   ],
+  ['all below are missing', triangles.slice(2), hasHoles],
   ['most are missing', [side, nextSide], [{ severity: 'error' }]],
 ])('a file with faults in its faces can be cut: %s', async ([, faces, told = []]) => {
   const binaryFiles = new Map([['a.stl', stlOf(faces)]]);
