@@ -59,8 +59,9 @@ export function weighAttachments(
   const attachedTo = ({ stored }: ShownMessage) => attached.get(stored.id) ?? 0;
   const all = count.messages.reduce((sum, message) => sum + attachedTo(message), 0);
   if (all === 0) return messages;
-  return messages.map((message) => {
-    const own = attachedTo(message);
+  // The newest may be lighter, and nobody is refused for a guess.
+  return messages.map((message, place) => {
+    const own = place < count.messages.length ? attachedTo(message) : 0;
     return own === 0 ? message : { ...message, attachmentTokens: Math.floor((beyond * own) / all) };
   });
 }
