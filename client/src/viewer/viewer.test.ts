@@ -119,6 +119,23 @@ test('a box is ticked also by a hand that slips on its words', async () => {
   await app.until(`document.querySelector('.cut input').checked`);
 });
 
+test('fingers see what a mouse would have to find', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(
+    join(folder, 'label.replicad.ts'),
+    `import { drawRectangle } from 'replicad';
+    const outline = drawRectangle(40, 20);
+    export default () => [outline.sketchOnPlane().extrude(2), outline];`,
+  );
+  await app.openModel('label.replicad.ts');
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: true, maxTouchPoints: 2 });
+  await app.press('.toolbar', 'Parts');
+  await app.until(`getComputedStyle(document.querySelector('.alone')).opacity === '1'`);
+  await app.press('.toolbar', 'Parts');
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
+});
+
 test('an export doesn’t take the place of a file that its model builds on', async () => {
   const { app, folder } = await openProject();
   const original = `solid lid
