@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import type { ViewerState } from './state.ts';
 
 /** How the sheet lies behind its frame. */
@@ -6,6 +6,12 @@ interface Place {
   readonly x: number;
   readonly y: number;
   readonly scale: number;
+}
+
+/** In the frame. */
+interface Point {
+  readonly x: number;
+  readonly y: number;
 }
 
 const whole: Place = { x: 0, y: 0, scale: 1 };
@@ -19,6 +25,7 @@ export function Drawing({ state }: { readonly state: ViewerState }) {
   const [address, setAddress] = useState<string>();
   const [ratio, setRatio] = useState(1);
   const [place, move] = useState(whole);
+  const { current: held } = useRef(new Map<number, Point>()); // where each finger, or the mouse, holds the sheet
   useEffect(() => {
     if (svg === undefined) return undefined;
     // As an image, it can't run scripts that a model may have put there.
@@ -48,14 +55,23 @@ export function Drawing({ state }: { readonly state: ViewerState }) {
       hidden={svg === undefined}
       onWheel={(event) => {
         event.preventDefault();
-        const { left, top } = event.currentTarget.getBoundingClientRect();
-        const pointer = { x: event.clientX - left, y: event.clientY - top };
+        const pointer = pointOf(event);
         move((at) => zoom(at, Math.exp(-event.deltaY / 400), pointer));
       }}
-      onPointerDown={({ currentTarget, pointerId }) => currentTarget.setPointerCapture(pointerId)}
-      onPointerMove={({ buttons, movementX, movementY }) => {
-        if (buttons > 0) moveBy(movementX, movementY);
+      onPointerDown={(event) => {
+        event.currentTarget.setPointerCapture(event.pointerId);
+        held.set(event.pointerId, pointOf(event));
       }}
+      onPointerMove={(event) => {
+        const from = held.get(event.pointerId);
+        if (!from) return;
+        const to = pointOf(event);
+        held.set(event.pointerId, to);
+        const other = Array.from(held.values()).find((point) => point !== to);
+        if (other) move((at) => pinch(at, from, to, other));
+        else moveBy(to.x - from.x, to.y - from.y);
+      }}
+      onLostPointerCapture={({ pointerId }) => held.delete(pointerId)}
       onDblClick={() => move(whole)}
       onKeyDown={(event) => {
         const run = moves[event.key];
@@ -81,8 +97,25 @@ export function Drawing({ state }: { readonly state: ViewerState }) {
   );
 }
 
+function pointOf({
+  currentTarget,
+  clientX,
+  clientY,
+}: MouseEvent & { readonly currentTarget: Element }): Point {
+  const { left, top } = currentTarget.getBoundingClientRect();
+  return { x: clientX - left, y: clientY - top };
+}
+
+/** One of two fingers moves: the middle between them takes the sheet along, which comes closer as they part. */
+function pinch({ x, y, scale }: Place, from: Point, to: Point, other: Point): Place {
+  const distance = (finger: Point) => Math.hypot(finger.x - other.x, finger.y - other.y) || 1;
+  const moved = { x: x + (to.x - from.x) / 2, y: y + (to.y - from.y) / 2, scale };
+  const middle = { x: (to.x + other.x) / 2, y: (to.y + other.y) / 2 };
+  return zoom(moved, distance(to) / distance(from), middle);
+}
+
 /** What is under the pointer stays there. */
-function zoom({ x, y, scale }: Place, factor: number, pointer: { x: number; y: number }): Place {
+function zoom({ x, y, scale }: Place, factor: number, pointer: Point): Place {
   const next = Math.min(MOST_SCALE, Math.max(1, scale * factor));
   if (next === 1) return whole;
   const ratio = next / scale;

@@ -119,7 +119,7 @@ test('a box is ticked also by a hand that slips on its words', async () => {
   await app.until(`document.querySelector('.cut input').checked`);
 });
 
-test('fingers see what a mouse would have to find', async () => {
+test('fingers see what a mouse would have to find, and move a drawing as a map', async () => {
   const { app, folder } = await openProject();
   writeFileSync(
     join(folder, 'label.replicad.ts'),
@@ -133,6 +133,31 @@ test('fingers see what a mouse would have to find', async () => {
   await app.press('.toolbar', 'Parts');
   await app.until(`getComputedStyle(document.querySelector('.alone')).opacity === '1'`);
   await app.press('.toolbar', 'Parts');
+
+  await app.click('.pictures [aria-pressed=false]');
+  await app.until(`document.querySelector('.drawing')?.naturalWidth > 0`);
+  const [x, y, left, top] = (await app.inPage(`{
+    const { x, y, width, height } = document.querySelector('.paper').getBoundingClientRect();
+    [x + width / 2, y + height / 2, width / 2, height / 2];
+  }`)) as [number, number, number, number];
+  const touch = (type: string, ...offsets: (readonly [number, number])[]) =>
+    debug('Input.dispatchTouchEvent', {
+      type: `touch${type}`,
+      touchPoints: offsets.map(([right, down], id) => ({ id, x: x + right, y: y + down })),
+    });
+  const isAt = (scale: number, right: number, down: number) =>
+    app.until(`{
+      const { a, e, f } = new DOMMatrix(document.querySelector('.paper > div').style.transform);
+      Math.hypot(a - ${scale}, e - ${right}, f - ${down}) < 0.1;
+    }`);
+  await touch('Start', [0, 0]);
+  for (const part of [0.25, 0.5, 0.75, 1]) await touch('Move', [60 * part, 40 * part]);
+  await touch('End');
+  await isAt(1, 60, 40);
+  await touch('Start', [-20, 0], [20, 0]);
+  for (const wide of [30, 40, 50, 60]) await touch('Move', [-wide, 0], [wide, 0]);
+  await touch('End');
+  await isAt(3, left - 3 * (left - 60), top - 3 * (top - 40)); // what was between the fingers is there still
   await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
 });
 
