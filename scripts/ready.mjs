@@ -2,7 +2,9 @@
 // stays plain JavaScript that Node.js 20 reads; everything after it runs with the pinned one.
 import { spawn, spawnSync } from 'node:child_process';
 import {
+  copyFileSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -11,6 +13,7 @@ import {
   rmSync,
   statSync,
 } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join, resolve, sep } from 'node:path';
@@ -24,13 +27,15 @@ export const pinnedNode = join(modules, 'node', 'bin', isWindows ? 'node.exe' : 
 const replaced = join(root, '.replaced');
 const atomicLibrary = isOnPath('apt-get') ? 'libatomic1' : 'libatomic'; // its package
 
-const folders = [
+const installs = [
   root,
   // The circuit compiler needs other versions of packages than the rest of the application.
   join(root, 'packages', 'plugins', 'tscircuit', 'libraries'),
   // Their newest versions need each other's packages in versions of their own.
   join(root, 'libs', 'external-agents', 'adapters'),
-].filter(lacksPackages);
+];
+if (!isWindows) await Promise.all(installs.map(settleFormer)); // an install may have been cut short
+const folders = installs.filter(lacksPackages);
 if (folders.length > 0 && (await isInUse())) {
   console.error('An older Qiv is still running. Quit it, then start again.');
   process.exit(1);
@@ -40,8 +45,17 @@ if (isWindows) removeReplaced();
 if (folders.length > 0) console.log('Installing packages …');
 if (isWindows && folders.includes(root)) moveRunningNode();
 const results = await Promise.all(folders.map(installPackages)); // mostly they wait for the network and the disk
-if (!results.every(Boolean)) process.exit(1);
+if (!results.every(Boolean)) {
+  console.error(
+    'Some packages weren’t installed. Without a network, start again once you have one.',
+  );
+  if (!isWindows && installs.every((folder) => existsSync(keptLock(folder)))) {
+    console.error('Until then, the version that you had still starts: git switch --detach @{1}');
+  }
+  process.exit(1);
+}
 requireNode();
+installs.forEach(keepLock);
 
 /** Whether a running Qiv would lose its packages, or wouldn't let this one start. */
 async function isInUse() {
@@ -80,10 +94,42 @@ function readInstance() {
 
 function lacksPackages(folder) {
   const lock = join(folder, 'package-lock.json');
-  // npm writes this file last, so it is missing after an install that was cut short.
-  const installed = join(folder, 'node_modules', '.package-lock.json');
-  if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs) return true;
+  const installed = installedList(folder);
+  if (!existsSync(installed)) return true;
+  if (isOlder(installed, lock) && !isInstalledLock(folder)) return true;
   return folder === root && !findsOwnPackages();
+}
+
+/** npm writes this file last, so it is missing after an install that was cut short. */
+function installedList(folder) {
+  return join(folder, 'node_modules', '.package-lock.json');
+}
+
+/** Git writes the lock anew when people switch branches and back, and a copied folder may have it younger than the packages. */
+function isInstalledLock(folder) {
+  const kept = keptLock(folder);
+  if (!existsSync(kept) || isOlder(kept, installedList(folder))) return false;
+  return readFileSync(kept).equals(readFileSync(join(folder, 'package-lock.json')));
+}
+
+function keepLock(folder) {
+  const kept = keptLock(folder);
+  if (existsSync(kept) && !isOlder(kept, installedList(folder))) return;
+  try {
+    rmSync(kept, { force: true }); // a copy of the folder may share its files
+    copyFileSync(join(folder, 'package-lock.json'), kept);
+  } catch {
+    // Somebody else installed Qiv here, and looks after its packages.
+  }
+}
+
+/** The lock by which the packages were installed. */
+function keptLock(folder) {
+  return join(folder, 'node_modules', '.installed-lock.json');
+}
+
+function isOlder(path, other) {
+  return statSync(path).mtimeMs < statSync(other).mtimeMs;
 }
 
 /** On Windows, npm's links to our own packages name the folder in which the clone once lay. */
@@ -160,19 +206,68 @@ function isAtLeast(version, wanted) {
   return index < 0 || found[index] > least[index];
 }
 
-function installPackages(folder) {
+/**
+ * npm removes all packages before it fetches others, and people on a train would be left with none. So the former ones lie
+ * aside until it is done. Windows moves no folder of a program that runs.
+ */
+async function installPackages(folder) {
+  if (!isWindows && existsSync(installedList(folder))) setFormerAside(folder);
   const npm = spawn('npm ci --no-audit --no-fund --loglevel=error', {
     cwd: folder,
     stdio: 'inherit',
     shell: true, // npm is a script on Windows
   });
-  return new Promise((resolve) => {
+  const isDone = await new Promise((resolve) => {
     npm.on('error', (error) => {
       console.error(error.message);
       resolve(false);
     });
     npm.on('exit', (code) => resolve(code === 0));
   });
+  if (!isWindows) await settleFormer(folder);
+  return isDone;
+}
+
+function setFormerAside(folder) {
+  if (lstatSync(join(folder, 'node_modules')).isSymbolicLink()) return; // it stays one
+  const { workspaces = [] } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+  const parts = workspaces.flatMap((pattern) => {
+    if (!pattern.endsWith('/*')) return pattern;
+    const parent = dirname(pattern);
+    return readdirSync(join(folder, parent)).map((name) => join(parent, name));
+  });
+  try {
+    mkdirSync(formerOf(folder), { recursive: true });
+    for (const part of ['', ...parts]) {
+      const path = join(part, 'node_modules');
+      if (!existsSync(join(folder, path))) continue;
+      renameSync(join(folder, path), join(formerOf(folder), encodeURIComponent(path)));
+    }
+  } catch {
+    // A container may have them on a disk of their own, where npm replaces them all the same.
+  }
+}
+
+/** Puts the former packages back where npm hasn't brought others. */
+async function settleFormer(folder) {
+  const former = formerOf(folder);
+  if (!existsSync(former)) return;
+  const list = join(former, 'node_modules', '.package-lock.json');
+  if (existsSync(list) && !existsSync(installedList(folder))) {
+    const names = readdirSync(former).filter((name) => name !== 'node_modules');
+    // The folder's own come last, since their list tells that all are there.
+    for (const name of [...names, 'node_modules']) {
+      const path = join(folder, decodeURIComponent(name));
+      await rm(path, { recursive: true, force: true });
+      renameSync(join(former, name), path);
+    }
+  }
+  await rm(list, { force: true }); // what is left of the others, should this be cut short, is never put back
+  await rm(former, { recursive: true, force: true });
+}
+
+function formerOf(folder) {
+  return join(folder, '.replaced');
 }
 
 /** Brings what npm doesn't have, or tells at once how to get it. */

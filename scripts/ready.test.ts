@@ -7,6 +7,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   writeFileSync,
@@ -33,6 +34,17 @@ touch node_modules/node/package.json
 printf '#!/bin/sh\ntrap "exit 7" TERM\necho "$@"\nfor i in $(seq 600); do sleep 0.1; done' > node_modules/node/bin/node
 chmod +x node_modules/node/bin/node`;
 
+/** Plays npm on a train: it removes all packages, also those of its workspaces, before it looks for others. */
+const npmOnTrain = `
+rm -rf node_modules packages/*/node_modules
+mkdir -p node_modules/@zorlen`;
+
+/** Ends the start that waits for npm, as closing the terminal does. */
+const endStart = `
+for id in $PPID $(ps -o ppid= -p $PPID); do
+  ! grep -q scripts/ready.mjs /proc/$id/cmdline || { kill -9 $id; exit; }
+done`;
+
 /** A clone whose start can be tried as on another system. */
 function cloneOn(platform: string, version: string) {
   const home = mkdtempSync(join(tmpdir(), 'qiv-ready-'));
@@ -43,7 +55,10 @@ function cloneOn(platform: string, version: string) {
     writeFileSync(path, text);
     chmodSync(path, 0o755);
   };
-  for (const folder of installs) write(join(root, folder, 'package-lock.json'), '{}');
+  for (const folder of installs) {
+    write(join(root, folder, 'package-lock.json'), '{}');
+    write(join(root, folder, 'package.json'), '{}');
+  }
   write(join(root, 'package.json'), '{"optionalDependencies":{"node":"26.15.1"}}');
   write(join(root, 'libs/core/package.json'), '{}');
   mkdirSync(join(root, 'scripts'));
@@ -129,6 +144,49 @@ test.runIf(process.platform === 'linux')(
     expect(said).toBe('Installing packages …\na.ts two words --its-own\n');
     if (starter.exitCode === null) await once(starter, 'exit');
     expect(starter.exitCode).toBe(7);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'people without a network keep the packages that they have, and can go back to their version',
+  () => {
+    const clone = cloneOn('linux', '26.15.1');
+    const program = 'node_modules/node/bin/node';
+    clone.write(program, '');
+    clone.write('package.json', '{"workspaces":["packages/*"]}');
+    clone.write('packages/README.md', '');
+    const installed = { status: 0, said: 'Installing packages …\n' };
+    expect(clone.start()).toEqual(installed);
+    clone.write(program, 'former');
+    clone.write('packages/openscad/node_modules/a.js', 'former');
+    const read = () =>
+      [program, 'packages/openscad/node_modules/a.js'].map((name) =>
+        readFileSync(clone.path(name), 'utf8'),
+      );
+
+    clone.write('package-lock.json', '{"version":"2"}');
+    for (const end of ['exit 1', endStart]) {
+      clone.write('../programs/npm', `#!/bin/sh${npmOnTrain}\n${end}`);
+      expect(clone.start().status).not.toBe(0);
+      clone.write('../programs/npm', `#!/bin/sh${npmOnTrain}\nexit 1`);
+      expect(clone.start()).toEqual({
+        status: 1,
+        said: expect.stringMatching(/once you have one\.\n.* still starts: git switch/),
+      });
+      expect(read()).toEqual(['former', 'former']);
+    }
+    clone.write('package-lock.json', '{}'); // as Git does, it is younger than the packages
+    expect(clone.start()).toEqual({ status: 0, said: '' });
+    expect(read()).toEqual(['former', 'former']);
+
+    clone.write('package-lock.json', '{"version":"2"}');
+    clone.write(
+      '../programs/npm',
+      `#!/bin/sh${npmOnTrain}${npm}\nmkdir -p node_modules/node/bin; touch ${program}`,
+    );
+    expect(clone.start()).toEqual(installed);
+    expect(readFileSync(clone.path(program), 'utf8')).toBe('');
+    expect(existsSync(clone.path('.replaced'))).toBe(false);
   },
 );
 
