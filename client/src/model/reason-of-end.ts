@@ -4,6 +4,10 @@ import { reasonOf } from '../reason-of.ts';
 /** What a host says before it ends by an error that nobody caught. */
 const escapedError = /^worker-uncaught: (?=.)/s;
 
+/** Where the memory is full, the system ends a large process, which then leaves neither a code nor a word. */
+const endedBySystem =
+  'Its process ended without telling why, most often for want of memory. Closing other programs may help.';
+
 /** Why a kernel host has ended: most often for want of memory, which its exit code doesn't tell people. */
 export function reasonOfEnd(error: unknown): string {
   if (!(error instanceof RuntimeTerminatedError)) return reasonOf(error);
@@ -11,5 +15,7 @@ export function reasonOfEnd(error: unknown): string {
   if (causeKind === 'explicit') return 'The model was stopped.';
   if (error.lackedMemory) return 'It needs more memory than there is for it.';
   const escaped = exit?.reason?.split(escapedError)[1];
-  return reasonOf(escaped === undefined ? error : `An error ended it: ${escaped}`);
+  if (escaped !== undefined) return reasonOf(`An error ended it: ${escaped}`);
+  if (exit?.phase === 'session' && exit.exitCode === undefined) return endedBySystem;
+  return reasonOf(error);
 }
