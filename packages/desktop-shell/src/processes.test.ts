@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { globSync, mkdtempSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -103,3 +103,14 @@ test('two utilities without a network speak with each other, and one hears of th
   await closed;
   await shell.close();
 });
+
+test.runIf(process.platform === 'linux')(
+  'where memory runs out, the system ends a confined utility before the pages of a browser',
+  async () => {
+    const shell = openShell({ dataFolder: folder, headless: true });
+    const confinement = { read: [], write: [] };
+    const { pid } = shell.forkUtility(utilityEntry, { serviceName: 'large', confinement });
+    assert.ok(Number(readFileSync(`/proc/${pid}/oom_score_adj`, 'utf8')) > 300);
+    await shell.close();
+  },
+);

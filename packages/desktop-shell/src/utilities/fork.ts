@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { PassThrough } from 'node:stream';
 import type { Readable, Writable } from 'node:stream';
 import type { ForkOptions, ShellPort, Utility } from '../contract.ts';
@@ -39,8 +40,23 @@ export function forkUtility(ports: MainPorts, entry: string, options: ForkOption
     throw new Error(`The system could not start the process "${options.serviceName}".`);
   }
   child.once('exit', dismiss);
-  if (confined) child.once('exit', confined.tidy);
+  if (confined) {
+    child.once('exit', confined.tidy);
+    offerMemoryOf(child.pid);
+  }
   return new ForkedUtility(child, port, confined?.temporary);
+}
+
+/**
+ * Where memory runs out, Linux counts three tenths of it on top for each page of a browser. It would end our window, or the
+ * pages that the person has open elsewhere, before a model that has grown too large.
+ */
+function offerMemoryOf(pid: number): void {
+  try {
+    writeFileSync(`/proc/${pid}/oom_score_adj`, '400');
+  } catch {
+    // other systems choose by themselves
+  }
 }
 
 class ForkedUtility extends TypedEmitter<{ exit: [code: number | null] }> implements Utility {

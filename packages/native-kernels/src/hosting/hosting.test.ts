@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { sha256Hex } from '@zorlen/core';
 import { canRun, eventually } from '@zorlen/core/testing';
 import { wrapMessagePort } from '@zorlen/rpc';
@@ -119,6 +120,14 @@ test.skipIf(!hasSandbox)('a worker that takes too much memory is ended', async (
   const message = 'The model took more than 0.0 GB of memory.';
   expect(await worker.ended).toMatchObject({ error: { message } });
 });
+
+test.runIf(hasSandbox && process.platform === 'linux')(
+  'where memory runs out, the system ends a worker before the pages of a browser',
+  async () => {
+    const worker = await connect().launch(launchOf('cat /proc/self/oom_score_adj'), signal);
+    expect(Number(await text(worker.stdout))).toBeGreaterThan(300);
+  },
+);
 
 test('only prepared programs run, and only in the folder of their asker', async () => {
   const workers = connect();

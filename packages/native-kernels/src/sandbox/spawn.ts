@@ -12,18 +12,21 @@ export interface SandboxedChild extends ChildProcess {
   readonly stderr: Readable;
 }
 
+/** Where memory runs out, Linux is to end the model, and not the pages of a browser, which it would prefer. */
+const offerMemory = '{ echo 400 >/proc/self/oom_score_adj; } 2>/dev/null; ';
+
 /** Starts the sandbox in place of its shell, so that it ends with this process, and in a process group of its own. */
 export function spawnInNativeSandbox(
   [shell, option, line]: SandboxVector,
   { cwd, env }: { readonly cwd: string; readonly env: Readonly<Record<string, string>> },
 ): SandboxedChild {
-  const takesFilter = process.platform === 'linux';
-  const child = spawn(shell, [option, `exec ${line}`], {
+  const isLinux = process.platform === 'linux';
+  const child = spawn(shell, [option, `${isLinux ? offerMemory : ''}exec ${line}`], {
     cwd,
     env,
     detached: process.platform !== 'win32',
     windowsHide: true,
-    stdio: takesFilter ? ['pipe', 'pipe', 'pipe', 'pipe'] : ['pipe', 'pipe', 'pipe'],
+    stdio: isLinux ? ['pipe', 'pipe', 'pipe', 'pipe'] : ['pipe', 'pipe', 'pipe'],
   }) as SandboxedChild;
   const { pid } = child;
   // What it started would go on without it.
