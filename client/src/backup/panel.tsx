@@ -29,7 +29,10 @@ import {
 /** Where the project is kept besides this computer, and what still has to go there. */
 export function Panel({ workspace }: PanelProps) {
   const { value: status } = workspace.history.status;
-  if (!status) return <p class="hint">This project has no history yet.</p>;
+  if (!status) {
+    const { long } = workspace.history.words.value;
+    return <p class="hint">{long || 'This project has no history yet.'}</p>;
+  }
   const { remote, sync, cloud = false } = status;
   const isConnected = remote.phase === 'connected' || remote.phase === 'disconnecting';
   return (

@@ -22,7 +22,10 @@ const doing = {
 export function Panel({ workspace }: PanelProps) {
   const { history } = workspace;
   const { value: status } = history.status;
-  if (!status) return <p class="hint">This project has no history yet.</p>;
+  if (!status) {
+    const { long } = history.words.value;
+    return <p class="hint">{long || 'This project has no history yet.'}</p>;
+  }
   if (history.isOnNoBranch.value) {
     return (
       <div id="branches">

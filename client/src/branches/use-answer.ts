@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
-import { showNotice } from '../notice/state.ts';
+import { showForNow } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 
 /** Returns the answer to a question, or undefined until it is there. Asks again when one of the values has changed. */
@@ -11,17 +11,19 @@ export function useAnswer<Answer>(
   const answer = useSignal<Answer | undefined>(undefined);
   useEffect(() => {
     let isWanted = true;
+    let takeBack = () => {};
     const read = async () => {
       try {
         const found = await ask();
         if (isWanted) answer.value = found;
       } catch (error) {
-        if (isWanted) showNotice(`The history can’t be read. ${reasonOf(error)}`);
+        if (isWanted) takeBack = showForNow(`The history can’t be read. ${reasonOf(error)}`);
       }
     };
     void read();
     return () => {
       isWanted = false;
+      takeBack();
     };
   }, values);
   return answer.value;

@@ -42,7 +42,6 @@ function preview({ project }: Workspace, { path, name }: FileRow): void {
 
 function showHistoryOf(workspace: Workspace, path: string): void {
   workspace.openPanel('history');
-  workspace.history.list
-    .want({ path })
-    .catch((error: unknown) => showNotice(`The history can’t be read. ${reasonOf(error)}`));
+  const { history } = workspace;
+  history.list.want({ path }).catch((error: unknown) => history.tellUnread(error));
 }

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
@@ -94,6 +94,21 @@ test('a restore can be undone until something else changes, and isn’t offered 
   );
   writeFileSync(join(folder, 'plate.scad'), 'cube(3);');
   await app.until(`${notice} === ''`);
+});
+
+test('a folder that is gone is named, and nothing of it is told of the next project', async () => {
+  const { app, folder } = await openProject();
+  const notice = `document.querySelector('#notice')?.textContent`;
+  await app.press('[role=menu]', 'Close this project');
+  renameSync(folder, `${folder}-moved`);
+  await app.click(`#files [title="${folder}"]`);
+  await app.until(`document.querySelector('#files')?.textContent.includes('no folder ${folder}.')`);
+  await app.click('#saved-state');
+  await app.until(`${notice}?.includes('The history can’t be read.')`);
+  await app.press('[role=menu]', 'Close this project');
+  await app.until(`${notice} === ''`);
+  renameSync(`${folder}-moved`, folder);
+  await app.click(`#files [title="${folder}"]`);
 });
 
 test('what was edited just before the application ends is saved, too', async () => {

@@ -2,10 +2,8 @@ import { useSignal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
 import { NoBranch } from '../branches/no-branch.tsx';
 import { UndoButton } from '../branches/return-here.tsx';
-import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
-import { reasonOf } from '../reason-of.ts';
 import { daysOf } from './groups.ts';
 import { IgnoredFiles } from './ignored-files.tsx';
 import { LargeFilesOffer } from './large-files.tsx';
@@ -71,7 +69,7 @@ function Search({ history }: { readonly history: ProjectHistory }) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const want = (wanted: Wanted) => {
     clearTimeout(timer.current);
-    list.want(wanted).catch(tellOfFailure);
+    list.want(wanted).catch((error: unknown) => history.tellUnread(error));
   };
   const file = path === undefined ? {} : { path };
   return (
@@ -109,7 +107,7 @@ function More({ history }: { readonly history: ProjectHistory }) {
       ([entry]) => {
         if (!entry?.isIntersecting) return;
         observer.disconnect();
-        history.list.readMore().catch(tellOfFailure);
+        history.list.readMore().catch((error: unknown) => history.tellUnread(error));
       },
       { rootMargin: '600px' }, // so that nobody waits for them
     );
@@ -131,8 +129,4 @@ function LockOffer({ history }: { readonly history: ProjectHistory }) {
       </button>
     </p>
   );
-}
-
-function tellOfFailure(error: unknown): void {
-  showNotice(`The history can’t be read. ${reasonOf(error)}`);
 }

@@ -11,7 +11,7 @@ import type {
   UnsavedFiles,
 } from '@zorlen/revisions/channel';
 import { RevisionList } from './revision-list.ts';
-import { closeNotice, notice, type Notice } from '../notice/state.ts';
+import { closeNotice, notice, showForNow, type Notice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
@@ -101,6 +101,11 @@ export class ProjectHistory {
       (signal) => this.#listen(signal),
       (error) => (this.#problem.value = reasonOf(error)),
     );
+  }
+
+  /** Tells that something of it can't be read, until the project is left. */
+  tellUnread(error: unknown): void {
+    this.#scope.own(showForNow(`The history can’t be read. ${reasonOf(error)}`));
   }
 
   async save(): Promise<void> {
