@@ -37,7 +37,9 @@ export function Composer({ state, workspace }: ComposerProps) {
   useEffect(() => {
     if (workspace.isAtWorkIn('chat')) field.current!.focus({ preventScroll: true });
   }, [chat, workspace]);
-  const answererName = agent ? agentPrefix + agent.id : model ? nameOfModel(model) : '';
+  const isLooking = state.agents.looking !== undefined;
+  const modelName = model && !isLooking ? nameOfModel(model) : '';
+  const answererName = agent ? agentPrefix + agent.id : modelName;
   const send = () => void state.send();
   const give = (given: FileList | undefined) => {
     if (!given?.length) return false;
@@ -133,7 +135,8 @@ export function Composer({ state, workspace }: ComposerProps) {
               if (!isAgent) state.models.choose(value);
             }}
           >
-            {models.length === 0 && <option value="">Choose who answers</option>}
+            {isLooking && <option value="">Looking for the agent …</option>}
+            {models.length === 0 && !isLooking && <option value="">Choose who answers</option>}
             {models.map((one) => (
               <option key={nameOfModel(one)}>{nameOfModel(one)}</option>
             ))}

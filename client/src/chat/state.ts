@@ -159,12 +159,13 @@ export class ChatState {
   }
 
   async send(): Promise<void> {
-    const { value: chat } = this.chat;
     const { looking } = this.agents;
+    const { value: shown } = this.chat;
     if (looking) {
       await looking; // else the words would go to a model that the person hasn't chosen
-      if (this.chat.value !== chat) return; // they stay in their chat
+      if (shown && this.chat.value !== shown) return; // they stay in their chat
     }
+    const { value: chat } = this.chat;
     const { value: answerer } = this.answerer;
     const text = this.draft.value.trim();
     const { value: files } = this.files;
