@@ -37,6 +37,7 @@ test('whoever has no mouse or hears the window builds a model, exports it, retur
     },
   ]);
   writeFileSync(join(folder, 'plate.jscad.js'), plate);
+  writeFileSync(join(folder, 'spare.txt'), '');
   const app = await startApp(home, { folder, env });
   onTestFinished(app.quit);
   await app.until(partsShown);
@@ -57,6 +58,15 @@ test('whoever has no mouse or hears the window builds a model, exports it, retur
   await press('Enter');
   await until(`document.querySelector('#files [title="plate.jscad.js"]')`);
   await goTo('plate.jscad.js');
+  await goTo('spare.txt', 'ArrowDown');
+  await press('F2');
+  await type('notes.txt');
+  await press('Enter');
+  await until(`document.activeElement.title === 'notes.txt'`);
+  await press('Delete');
+  await goTo('Delete');
+  await press('Enter');
+  await until(`document.activeElement.title === 'plate.jscad.js'`);
   await press('Enter');
   await until(`${partsShown}?.endsWith(' 20 wide')`);
   await until(isSaved);

@@ -47,7 +47,11 @@ export function Panel({ workspace }: PanelProps) {
     else if (place.scrollTop < lowest) place.scrollTop = lowest;
   }, [foundIndex, focused]);
   useLayoutEffect(() => {
-    if (!isFocusDue.current) return;
+    const { activeElement } = document;
+    // A renamed file is found under its new name after another row has taken the focus.
+    const isBehind =
+      list.current!.contains(activeElement) && !activeElement!.matches('[tabindex="0"]');
+    if (!isFocusDue.current && !isBehind) return;
     isFocusDue.current = false;
     list.current!.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
   });
@@ -144,6 +148,7 @@ function Row({ row, top, isFocused, workspace, onMenu }: RowProps) {
       style={style}
       title={path}
       tabIndex={isFocused ? 0 : -1}
+      data-takes-focus={isFocused || undefined} // from a row that was deleted or renamed
       aria-level={depth + 1}
       aria-expanded={isOpen}
       aria-current={path === workspace.shownFile.value ? 'true' : undefined}
