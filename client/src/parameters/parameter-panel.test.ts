@@ -168,6 +168,22 @@ test('a slider stops where the model takes its number, and lengths can be seen a
   await app.until(`${described} === 'In mm: 13 is below the minimum 20.'`);
 });
 
+test('a wheel reaches the last of many parameters', async () => {
+  const { app, folder } = await openProject();
+  const sizes = Array.from({ length: 40 }, (_, index) => `size_${index} = ${index + 1};`);
+  writeFileSync(join(folder, 'rack.scad'), [...sizes, 'cube(size_39);'].join('\n'));
+  await app.click('#files [title="rack.scad"]');
+  await app.until(`document.querySelectorAll('#parameters input').length === 40`);
+  const place = `document.querySelector('#parameters').getBoundingClientRect().toJSON()`;
+  const { x, y } = (await app.inPage(place)) as DOMRect;
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const turn = { type: 'mouseWheel', x: x + 40, y: y + 40, deltaX: 0, deltaY: 9000 };
+  await debug('Input.dispatchMouseEvent', turn);
+  await app.until(
+    `document.querySelector('#parameters .parameter:last-child').getBoundingClientRect().bottom <= innerHeight`,
+  );
+});
+
 test('a press below a field that is left has its click, though a line comes or goes above', async () => {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, 'hook.scad'), 'width = 9;\nhasHole = true;\ncube(width);');
