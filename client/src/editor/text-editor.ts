@@ -7,7 +7,7 @@ import {
   foldKeymap,
   indentOnInput,
 } from '@codemirror/language';
-import { setDiagnostics, type Diagnostic } from '@codemirror/lint';
+import { forEachDiagnostic, setDiagnostics, type Diagnostic } from '@codemirror/lint';
 import { gotoLine, highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
 import {
   Compartment,
@@ -115,13 +115,19 @@ export class TextEditor {
     this.view.dispatch({ selection: { anchor: 0, head: this.view.state.doc.length } });
   }
 
-  /** Scrolls a line into view and puts the cursor there. */
+  /** Scrolls a line into view and puts the cursor there: where its problem begins, if it has one. */
   goToLine(number: number): void {
-    const { doc } = this.view.state;
-    const { from } = doc.line(Math.min(Math.max(1, number), doc.lines));
+    const { state, scrollDOM } = this.view;
+    const line = state.doc.line(Math.min(Math.max(1, number), state.doc.lines));
+    const problems: number[] = [];
+    forEachDiagnostic(state, (_, from) => {
+      if (from >= line.from && from <= line.to) problems.push(from);
+    });
+    const place = problems.length > 0 ? Math.min(...problems) : line.from;
+    const xMargin = scrollDOM.clientWidth / 3; // what is wrong follows the cursor, and would be out of sight
     this.view.dispatch({
-      selection: { anchor: from },
-      effects: EditorView.scrollIntoView(from, { y: 'center' }),
+      selection: { anchor: place },
+      effects: EditorView.scrollIntoView(place, { y: 'center', xMargin }),
     });
   }
 

@@ -15,6 +15,7 @@ const openProject = shareProject({
         return checked();
       };`,
     );
+    save('long.jscad.js', `exports.main = () => '${'-'.repeat(200)}'.missing();`);
     save('short.jscad.js', `exports.main = () => { throw new Error('A short problem'); };`);
   },
 });
@@ -34,4 +35,17 @@ test('a problem in a helper tells which lines led to it, and a click on one goes
   await app.click('#files [title="short.jscad.js"]');
   await app.until(`document.querySelector('.issues')?.textContent.startsWith('A short problem')`);
   await app.until(`document.querySelector('.found > .fold') === null`); // which would show nothing more
+});
+
+test('a click on a problem far along a line shows what is wrong there', async () => {
+  const { app } = await openProject();
+  await app.click('#files [title="long.jscad.js"]');
+  await app.until(`document.querySelector('.issues .place')?.textContent === 'line 1'`);
+  await app.click('.issues button');
+  await app.until(`{
+    const wrong = document.activeElement.querySelector('.cm-lintRange-error');
+    const text = document.activeElement.parentElement.getBoundingClientRect();
+    const { left = 0, width } = wrong?.getBoundingClientRect() ?? {};
+    left > text.left && left + width / 2 < text.right;
+  }`);
 });
