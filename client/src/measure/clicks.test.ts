@@ -1,4 +1,5 @@
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import { Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Feature } from './features.ts';
@@ -75,6 +76,22 @@ test.each(cases)('edges of $name have their sizes, plate $seed', async ({ name, 
   clickAround(new Clicker(model, { axis: 'z', offset: level }), outlinesAt(plate, level));
   expect(wrong).toEqual([]);
 });
+
+const tray = 'difference() { cube([80, 60, 30]); translate([1, 1, 1]) cube([78, 58, 30]); }';
+test.each([
+  { source: tray, y: 0, z: 30, edge: [0, 30] },
+  { source: tray, y: 1, z: 30, edge: [1, 30] },
+  { source: 'cube([80, 60, 1]);', y: 60, z: 0, edge: [60, 1] }, // the plate hides its lower edge
+])(
+  'of two edges that are close together, the one that is seen under the pointer is meant: $edge',
+  async ({ source, y, z, edge }) => {
+    const clicker = new Clicker(await showModel('part.scad', source));
+    const place = new Vector3(40, y, z).divideScalar(1000);
+    const found = clicker.clickOn(place, new Vector3(0.3, -1, 1), 0.2); // a millimetre is 3 pixels there
+    const [, ...seen] = found!.outline[0]!.toArray();
+    expect(seen.map((metres) => Math.round(metres * 1000))).toEqual(edge);
+  },
+);
 
 function toldBy({ kind, value, isAbout }: Finding): Told {
   return [isAbout ? `about ${kind}` : kind, kind === 'angle' ? value : value * 1000];

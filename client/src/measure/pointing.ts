@@ -1,5 +1,5 @@
 import type { ViewPick } from '@zorlen/workbench';
-import { LineSegments, Mesh, Vector3, type Object3D } from 'three';
+import { LineSegments, Mesh, Vector3, type Intersection, type Object3D } from 'three';
 import type { CanvasPlace } from '../geometry/clicks.ts';
 import type { CutFaceHit } from '../geometry/cut-face-hit.ts';
 import type { ModelView } from '../geometry/model-view.ts';
@@ -20,6 +20,7 @@ export interface Pointed {
 
 const CORNER_PIXELS = 9; // within which a corner is meant rather than its edge
 const BEHIND = 0.004; // of the distance: how far an edge may lie behind the face in front of it
+const ON_FACE = 0.0001; // of the distance: how far a face may seem to lie in front of its own edge
 
 /** Finds what the pointer means: a corner rather than an edge, and an edge rather than a face. */
 export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefined {
@@ -27,9 +28,10 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
   const surface = hits.find(({ object }) => object instanceof Mesh);
   const nearest = Math.min(surface?.distance ?? Infinity, cutFace?.distance ?? Infinity);
   const depth = nearest * (1 + BEHIND);
-  const line = hits.find(
+  const lines = hits.filter(
     ({ object, distance }) => object instanceof LineSegments && distance <= depth,
   );
+  const line = lineAt(view, place, lines);
   if (line) {
     const shape = line.object as LineSegments;
     const edge = edgeAt(shape, line.index! >> 1);
@@ -46,6 +48,30 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
   if (cutFace?.distance === nearest) return cutFaceAt(cutFace);
   if (!surface) return undefined;
   return toFace(partOf(surface.object), faceAt(surface.object as Mesh, surface.faceIndex!));
+}
+
+/**
+ * Of the lines near the pointer, the one that lies nearest to it in the picture. Where two are equally near, or something
+ * hides that one, it is the one in front.
+ */
+function lineAt(
+  view: ModelView,
+  place: CanvasPlace,
+  lines: readonly Intersection[],
+): Intersection | undefined {
+  const [front] = lines;
+  if (!front) return undefined;
+  const pixelsTo = ({ point }: Intersection) => {
+    const { x, y } = view.placeOf(point);
+    return Math.hypot(x - place.offsetX, y - place.offsetY);
+  };
+  const closest = lines.reduce((one, other) => (pixelsTo(other) < pixelsTo(one) ? other : one));
+  if (pixelsTo(closest) > pixelsTo(front) - 1) return front;
+  const { x, y } = view.placeOf(closest.point);
+  const { hits, cutFace } = view.hits({ offsetX: x, offsetY: y });
+  const surface = hits.find(({ object }) => object instanceof Mesh);
+  const nearest = Math.min(surface?.distance ?? Infinity, cutFace?.distance ?? Infinity);
+  return nearest < closest.distance * (1 - ON_FACE) ? front : closest;
 }
 
 /** What a cut has opened belongs to no part, and isn't found again in another build. */
