@@ -497,6 +497,13 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { message: 'A size must be a number, such as 80, but this one is “80 mm”.' },
   ],
   [
+    'a size whose name is misspelt',
+    modelOf(
+      'const { hight } = { height: 3 };\nreturn drawCircle(2).sketchOnPlane().extrude(hight);',
+    ),
+    { message: 'A size is missing, or its name is misspelt.' },
+  ],
+  [
     'the name of a file in place of the file',
     modelOf(`return replicad.importSTEP('bearing.step').translate(1, 0, 0);`),
     {

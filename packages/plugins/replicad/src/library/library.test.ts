@@ -66,6 +66,8 @@ test('a solid is hollowed out where it is opened', () => {
     makeBaseBox(10, 10, 10).shell(1, (faces) => faces.inPlane('XY', height));
   expect(measureVolume(hollow(10))).toBeCloseTo(1000 - 8 * 8 * 9);
   expect(() => hollow(11)).toThrow('Could not shell, no face was selected');
+  const everywhere = { thickness: 1, filter: new FaceFinder() };
+  expect(() => makeBaseBox(10, 10, 10).shell(everywhere)).toThrow('which faces to open');
 });
 
 test.each([1, 2, 3])('a thread %d mm deep has its teeth as they are drawn', (depth) => {

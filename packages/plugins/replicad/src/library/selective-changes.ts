@@ -184,6 +184,12 @@ export function selectBeforeChange(
       const faces = filter.find(this);
       // OpenCascade would give the hollow in place of what is around it.
       if (faces.length === 0) throw new Error('Could not shell, no face was selected');
+      // It would stay solid.
+      if (faces.length === this.faces.length) {
+        throw new Error(
+          "shell() needs to know which faces to open, as in .shell(2, (faces) => faces.inPlane('XY', 30)).",
+        );
+      }
       return changeFaces('shell', this, faces, [thickness, tolerance], () =>
         thickness > 0 && isSingleSolid(this)
           ? hollowOut(this, { faces, thickness, tolerance })

@@ -2,43 +2,63 @@ import type { ReplicadLibrary } from './replicad-library.ts';
 
 type Sized = (...args: never[]) => unknown;
 
-const functions = [
-  'drawCircle',
-  'drawEllipse',
-  'drawPolysides',
-  'drawRectangle',
-  'drawRoundedRectangle',
-  'makeBaseBox',
-  'makeBox',
-  'makeCylinder',
-  'makeEllipsoid',
-  'makeSphere',
-  'sketchCircle',
-  'sketchRectangle',
-] as const;
+/** How many sizes each needs. */
+const functions = {
+  drawCircle: 1,
+  drawEllipse: 2,
+  drawPolysides: 2,
+  drawRectangle: 2,
+  drawRoundedRectangle: 2,
+  makeBaseBox: 3,
+  makeBox: 2,
+  makeCylinder: 2,
+  makeEllipsoid: 3,
+  makeSphere: 1,
+  sketchCircle: 1,
+  sketchRectangle: 2,
+} as const;
+const methods = {
+  chamfer: 1,
+  extrude: 1,
+  fillet: 1,
+  offset: 0, // it asks for its distance itself
+  rotate: 1,
+  scale: 1,
+  shell: 1,
+  translate: 0, // it stays where it is
+  translateX: 1,
+  translateY: 1,
+  translateZ: 1,
+} as const;
 
 /**
- * Names the fault where a size is no number, such as "80 mm" of a parameter. The library says that an object has been
- * deleted, or makes a shape that is nowhere.
+ * Names the fault where a size is no number, such as "80 mm" of a parameter, or is missing, as where its name is misspelt.
+ * The library says that an object has been deleted, names a call inside it, or makes a shape that is nowhere.
  */
 export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
   const { _3DShape, CompoundSketch, Drawing, Shape, Sketch } = library;
-  const methods = ['chamfer', 'extrude', 'fillet', 'offset', 'rotate', 'scale', 'shell'];
-  const moves = ['translate', 'translateX', 'translateY', 'translateZ'];
   for (const { prototype } of [_3DShape, CompoundSketch, Drawing, Shape, Sketch]) {
-    for (const name of [...methods, ...moves]) {
+    for (const [name, needed] of Object.entries(methods)) {
       const method = Object.getOwnPropertyDescriptor(prototype, name)?.value as Sized | undefined;
-      if (method) Object.assign(prototype, { [name]: withNumbers(method) });
+      if (method) Object.assign(prototype, { [name]: withNumbers(method, needed) });
     }
   }
   return {
     ...library,
-    ...Object.fromEntries(functions.map((name) => [name, withNumbers(library[name])])),
+    ...Object.fromEntries(
+      Object.entries(functions).map(([name, needed]) => [
+        name,
+        withNumbers(library[name as keyof typeof functions], needed),
+      ]),
+    ),
   };
 }
 
-function withNumbers(sized: Sized): Sized {
+function withNumbers(sized: Sized, needed: number): Sized {
   return function (this: unknown, ...args) {
+    if (args.length < needed || args.slice(0, needed).includes(undefined as never)) {
+      throw new Error('A size is missing, or its name is misspelt.');
+    }
     args.forEach(refuseOther);
     return Reflect.apply(sized, this, args);
   };
