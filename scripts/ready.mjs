@@ -45,17 +45,33 @@ if (isWindows) removeReplaced();
 if (folders.length > 0) console.log('Installing packages …');
 if (isWindows && folders.includes(root)) moveRunningNode();
 const results = await Promise.all(folders.map(installPackages)); // mostly they wait for the network and the disk
-if (!results.every(Boolean)) {
+const missed = folders.filter((_, index) => !results[index]);
+if (missed.length > 0) {
   console.error(
     'Some packages weren’t installed. Without a network, start again once you have one.',
   );
-  if (!isWindows && installs.every((folder) => existsSync(keptLock(folder)))) {
-    console.error('Until then, the version that you had still starts: git switch --detach @{1}');
+  if (canStartWithout(missed)) {
+    console.error('Until then, circuits can’t be built, and agents of other makers can’t answer.');
+  } else {
+    if (!isWindows && installs.every((folder) => existsSync(keptLock(folder)))) {
+      console.error('Until then, the version that you had still starts: git switch --detach @{1}');
+    }
+    process.exit(1);
   }
-  process.exit(1);
 }
 requireNode();
-installs.forEach(keepLock);
+installs.filter((folder) => !missed.includes(folder)).forEach(keepLock);
+
+/**
+ * Whoever ran "npm ci" and left for a train has only the packages of the root, and all else works with these. Outdated ones
+ * won't do: what they build would be kept as if the new ones had built it.
+ */
+function canStartWithout(missed) {
+  return (
+    process.env.npm_lifecycle_event === 'start' &&
+    missed.every((folder) => folder !== root && !existsSync(installedList(folder)))
+  );
+}
 
 /** Whether a running Qiv would lose its packages, or wouldn't let this one start. */
 async function isInUse() {

@@ -10,6 +10,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:net';
@@ -187,6 +188,26 @@ test.runIf(process.platform === 'linux')(
     expect(clone.start()).toEqual(installed);
     expect(readFileSync(clone.path(program), 'utf8')).toBe('');
     expect(existsSync(clone.path('.replaced'))).toBe(false);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'Qiv starts without the packages of circuits, but with no outdated ones',
+  () => {
+    const clone = cloneOn('linux', '26.15.1');
+    clone.write('node_modules/node/bin/node', '');
+    clone.write('../programs/npm', `#!/bin/sh${npmOnTrain}\nexit 1`);
+    clone.write('node_modules/.package-lock.json', '{}');
+    clone.write('node_modules/@zorlen/core/package.json', '{}');
+    expect(clone.start()).toEqual({
+      status: 0,
+      said: expect.stringContaining('circuits can’t be built'),
+    });
+    expect(clone.start('test')).toMatchObject({ status: 1 });
+    const outdated = `${installs[1]}/node_modules/.package-lock.json`;
+    clone.write(outdated, '{}');
+    utimesSync(clone.path(outdated), 0, 0);
+    expect(clone.start()).toMatchObject({ status: 1 });
   },
 );
 

@@ -6,7 +6,12 @@ export async function loadCompiler() {
     import('react'),
     import('react/jsx-runtime'),
     import('@tscircuit/core'),
-  ]);
+  ]).catch((error) => {
+    if (error.code !== 'ERR_MODULE_NOT_FOUND') throw error;
+    const message =
+      'Circuits need packages that aren’t installed yet. Start Qiv again when you are online.';
+    throw new Error(message, { cause: error });
+  });
   return { react, jsxRuntime, core };
 }
 
