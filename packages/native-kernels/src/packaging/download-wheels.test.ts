@@ -38,3 +38,16 @@ test.runIf(hasPip)('pip brings what a lock pins, however the person has set it u
   const origin = { kind: 'packagePath', path: `wheels/${name}` };
   expect(await download(sha256)).toMatchObject([{ name, origin }]);
 });
+
+test.runIf(hasPip)('a download without a network says so in words for people', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'qiv-wheels-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const lock = join(root, 'tiny.lock');
+  const digest = '0'.repeat(64);
+  writeFileSync(lock, `--index-url http://127.0.0.1:1/\ntiny==1 --hash=sha256:${digest}\n`);
+  vi.stubEnv('PIP_RETRIES', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const download = downloadWheels({ python, lock, folder: root, sitePackages: 'python/lib' });
+  const message = 'Python’s pip has no connection. Try again when you are online.';
+  await expect(download).rejects.toMatchObject({ code: 'DOWNLOAD_FAILED', message });
+});

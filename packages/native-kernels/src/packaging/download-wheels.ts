@@ -79,7 +79,12 @@ async function runPython(
   // Pip goes on without a connection, and then complains that there are no files.
   const broken = /after connection broken by '(.+)': /.exec(complaint)?.[1];
   if (broken !== undefined) {
-    throw new PreparationError('DOWNLOAD_FAILED', `Python’s pip has no connection: ${broken}`);
+    // A certificate or a proxy is worth telling. Else pip names an object of its own.
+    const isOffline = /^(?:NewConnection|NameResolution|ConnectTimeout|ReadTimeout)Error/.test(
+      broken,
+    );
+    const detail = isOffline ? '. Try again when you are online.' : `: ${broken}`;
+    throw new PreparationError('DOWNLOAD_FAILED', `Python’s pip has no connection${detail}`);
   }
   const errors = complaint.split('\n').filter((line) => line.startsWith('ERROR: '));
   const reason = errors.length > 0 ? errors.join('\n') : complaint.slice(-2000).trim();
