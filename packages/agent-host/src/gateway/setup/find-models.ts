@@ -42,10 +42,11 @@ export async function findModels(provider: Provider): Promise<FoundServer | Prov
     const answer = await askForList(place, provider);
     if (answer === 'silent') {
       const { origin } = parsed;
-      const advice =
-        isNearby(origin) && parsed.protocol === 'https:'
-          ? `Try ${origin.replace('https', 'http')}, and check whether the server runs.`
-          : 'Check the address, and whether the server runs.';
+      let advice = 'Check the address, and whether the server runs.';
+      if (!isNearby(origin)) advice = 'Check the address, and whether you are online.';
+      else if (parsed.protocol === 'https:') {
+        advice = `Try ${origin.replace('https', 'http')}, and check whether the server runs.`;
+      }
       return { at: 'address', message: `Nothing answers at ${origin}. ${advice}` };
     }
     if (answer === 'refused') refuses = true;

@@ -103,7 +103,10 @@ test('says whether the address, the key or the model is wrong', async () => {
   await listing.close();
   expect(await find(listing.url, 'right')).toMatchObject({
     at: 'address',
-    message: expect.stringMatching(/Nothing/),
+    message: expect.stringMatching(/Nothing.*whether the server runs/),
+  });
+  expect(await find('https://api.invalid')).toMatchObject({
+    message: expect.stringMatching(/Nothing.*whether you are online/),
   });
 
   const refuse = (status: number, message: string) => () => ({
