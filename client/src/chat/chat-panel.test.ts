@@ -94,10 +94,17 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   await app.until(`document.body.innerText.includes('Saved plate.stl ')`);
   expect(existsSync(join(folder, 'plate.stl'))).toBe(true);
   await app.until(`${said}.includes('Here it is')`);
+  const notice = `document.querySelector('#notice').innerText`;
+  expect(await app.inPage(notice)).not.toContain('not as it is now');
+  const asExported = readFileSync(path, 'utf8');
+  writeFileSync(path, asExported.replace('[9, 9,', '[12, 9,'));
+  await app.press('#chat .call', 'Save as STL');
+  await app.until(`${notice}.includes('not as it is now')`);
+  writeFileSync(path, asExported);
 
   await say('Give me a print program');
   await app.press('#chat .call', 'Save as G-code');
-  await app.until(`document.querySelector('#notice').innerText.includes('ABS isn\\'t made for')`);
+  await app.until(`${notice}.includes('ABS isn\\'t made for')`);
   await app.until(`${said}.match(/Here it is/g).length === 2`);
 
   await app.inPage(`{

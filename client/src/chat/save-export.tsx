@@ -1,7 +1,9 @@
 import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { isPlainRecord } from '@zorlen/core';
+import type { SourceRevision } from '@zorlen/runtime';
 import { splitFileName } from '../file-name.ts';
 import { showNotice } from '../notice/state.ts';
+import { hasSources } from '../project/has-sources.ts';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import { saveExport } from '../viewer/save-export.ts';
@@ -18,11 +20,13 @@ interface SaveExportProps {
   readonly files: readonly ExportedFile[];
   /** What is wrong with the files, as the export told. */
   readonly warnings: readonly string[];
+  /** What the model was built from. */
+  readonly sources: SourceRevision | undefined;
   readonly project: Project;
 }
 
 /** The agent exports into a hidden folder, so the person takes the files from here. */
-export function SaveExport({ modelPath, files, warnings, project }: SaveExportProps) {
+export function SaveExport({ modelPath, files, warnings, sources, project }: SaveExportProps) {
   const save = async () => {
     try {
       const store = await project.files;
@@ -30,8 +34,9 @@ export function SaveExport({ modelPath, files, warnings, project }: SaveExportPr
         name,
         bytes: await store.readFile(path),
       }));
+      const isOld = sources !== undefined && !(await hasSources(project, sources));
       const saved = await saveExport(modelPath, await Promise.all(read));
-      if (saved) showNotice([saved.message, ...warnings].join(' '));
+      if (saved) showNotice([saved.message, ...(isOld ? [tellsAge] : []), ...warnings].join(' '));
     } catch (error) {
       showNotice(`The export wasn’t saved. ${reasonOf(error)}`);
     }
@@ -42,6 +47,9 @@ export function SaveExport({ modelPath, files, warnings, project }: SaveExportPr
     </button>
   );
 }
+
+/** Also true where the agent works on another branch than that of the person's folder. */
+const tellsAge = 'It has the model as the agent exported it, not as it is now.';
 
 /** Several exports of one model stand below each other. */
 function formatOf([file]: readonly ExportedFile[]): string {
@@ -73,4 +81,11 @@ export function exportWarningsIn(result: ToolOutputMessage | undefined): string[
   const warnings = isPlainRecord(result?.content) ? result.content.warnings : undefined;
   if (!Array.isArray(warnings)) return [];
   return warnings.filter(isPlainRecord).map(({ message }) => String(message));
+}
+
+/** Agents export on their way, too, and go on to change the model. */
+export function exportSourcesIn(result: ToolOutputMessage | undefined): SourceRevision | undefined {
+  const sources = isPlainRecord(result?.content) ? result.content.sourceRevision : undefined;
+  const isKnown = isPlainRecord(sources) && isPlainRecord(sources.files);
+  return isKnown ? (sources as unknown as SourceRevision) : undefined;
 }

@@ -9,7 +9,7 @@ import { CallPictures, picturesIn } from './call-pictures.tsx';
 import { changedLines } from './changed-lines.ts';
 import { FileDiff } from './file-diff.tsx';
 import { pathWithValues, valuesOfExport } from './export-values.ts';
-import { exportIn, exportWarningsIn, SaveExport } from './save-export.tsx';
+import { exportIn, exportSourcesIn, exportWarningsIn, SaveExport } from './save-export.tsx';
 import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
 import type { OutsideCallBlock } from './transcript.ts';
@@ -74,6 +74,7 @@ export function ToolCall(props: ToolCallProps) {
             modelPath={pathWithValues(words.object, values)}
             files={files}
             warnings={exportWarningsIn(result)}
+            sources={exportSourcesIn(result)}
             project={workspace.project}
           />
         )}
