@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { matchers } from '../matchers/matchers.ts';
 import { BrepEvidence } from './brep-evidence.ts';
 import { startOpenCascade } from './opencascade.ts';
 
@@ -57,6 +58,10 @@ test('a slot is no hole, and lugs in a row have one each', async () => {
   const plate = box(0, 0, 0, 40, 20, 30);
   const slot = cut(plate, rod(10, 30), rod(30, 30), box(10, 7.5, 0, 20, 5, 30));
   expect(cylindersOf(slot)).toEqual([]);
+  const { judge } = matchers.toHaveCylinder;
+  expect(judge(new BrepEvidence(oc, slot), { diameter: 5, kind: 'hole' }, [])).toMatchObject({
+    diagnostic: { message: expect.stringContaining('goes round by half or less') as string },
+  });
   const fork = cut(plate, box(0, 0, 10, 40, 20, 10), rod(10, 30), rod(30, 30));
   expect(cylindersOf(fork)).toEqual(['hole', 'hole', 'hole', 'hole']);
   expect(cylindersOf(cut(plate, rod(10, 12), box(0, 0, 0, 10, 1, 1)))).toEqual(['hole']);

@@ -46,7 +46,7 @@ export class BrepEvidence implements Evidence {
   #mass: { readonly volume: number; readonly area: number; readonly centre: Vector } | undefined;
   #bounds: Box | undefined;
   #pieces: readonly Piece[] | undefined;
-  #cylinders: readonly Cylinder[] | undefined;
+  #roundWalls: Readonly<Record<'whole' | 'partial', readonly Cylinder[]>> | undefined;
   readonly #source: Uint8Array | readonly NamedBody[];
   /** Those of the file that it was read from, once somebody has asked for a name. */
   #bodies: readonly NamedBody[] | undefined;
@@ -131,16 +131,12 @@ export class BrepEvidence implements Evidence {
 
   /** The walls of one hole, which are often several faces, count once. Rounded edges don't count. */
   get cylinders(): readonly Cylinder[] {
-    if (this.#cylinders) return this.#cylinders;
-    let walls: CylindricalFace[] = [];
-    for (const face of this.#cylindricalFaces()) {
-      // Two walls that were apart so far may both meet the new one.
-      const parts = walls.filter((wall) => isSameWall(wall, face));
-      walls = [...walls.filter((wall) => !parts.includes(wall)), joinWalls([...parts, face])];
-    }
-    const isChosen = this.#shape.ShapeType() === 'TopAbs_FACE'; // by its name
-    const round = isChosen ? walls : walls.filter(isRound);
-    return (this.#cylinders = round.map(({ cylinder }) => cylinder));
+    return this.#roundWallsOf().whole;
+  }
+
+  /** What goes round too little to be a hole or a pin: rounded edges, open cradles and the ends of slots. */
+  get partialCylinders(): readonly Cylinder[] {
+    return this.#roundWallsOf().partial;
   }
 
   part(name: string): BrepEvidence {
@@ -172,6 +168,23 @@ export class BrepEvidence implements Evidence {
 
   #piecesOf(): readonly Piece[] {
     return (this.#pieces ??= piecesOf(this.#oc, this.#shape));
+  }
+
+  #roundWallsOf() {
+    if (this.#roundWalls) return this.#roundWalls;
+    let walls: CylindricalFace[] = [];
+    for (const face of this.#cylindricalFaces()) {
+      // Two walls that were apart so far may both meet the new one.
+      const parts = walls.filter((wall) => isSameWall(wall, face));
+      walls = [...walls.filter((wall) => !parts.includes(wall)), joinWalls([...parts, face])];
+    }
+    const isChosen = this.#shape.ShapeType() === 'TopAbs_FACE'; // by its name
+    const isWhole = (wall: CylindricalFace) => isChosen || isRound(wall);
+    const cylindersOf = (some: readonly CylindricalFace[]) => some.map(({ cylinder }) => cylinder);
+    return (this.#roundWalls = {
+      whole: cylindersOf(walls.filter(isWhole)),
+      partial: cylindersOf(walls.filter((wall) => !isWhole(wall))),
+    });
   }
 
   #massOf() {

@@ -213,7 +213,7 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
     description:
       "{ diameter, kind?: 'hole' | 'boss', count?, axis?: [x, y, z], through?: [x, y, z], tolerance? }: round holes or pins; `through` is a point on the axis",
     effort: 1,
-    judge: (subject, expected) => judgeCylinders((subject as BrepEvidence).cylinders, expected),
+    judge: (subject, expected) => judgeCylinders(subject as BrepEvidence, expected),
   },
   toHaveFaces: {
     evidence: 'brep',
@@ -310,7 +310,7 @@ function* samplesOf(triangles: MeshEvidence['triangles']): Generator<Vector> {
 }
 
 function judgeCylinders(
-  cylinders: readonly Cylinder[],
+  { cylinders, partialCylinders }: Pick<BrepEvidence, 'cylinders' | 'partialCylinders'>,
   {
     diameter,
     tolerance = LENGTH_TOLERANCE,
@@ -321,12 +321,11 @@ function judgeCylinders(
   }: Expectation<'toHaveCylinder'>,
 ): Finding {
   const noun = kind === 'hole' ? 'hole' : kind === 'boss' ? 'pin' : 'cylinder';
-  const placed = cylinders.filter(
-    (cylinder) =>
-      (kind === undefined || cylinder.kind === kind) &&
-      (axis === undefined || Math.abs(dot(axis, cylinder.axis)) > (1 - 1e-6) * lengthOf(axis)) &&
-      (through === undefined || distanceToAxis(through, cylinder) <= tolerance + 1e-5),
-  );
+  const isPlaced = (cylinder: Cylinder) =>
+    (kind === undefined || cylinder.kind === kind) &&
+    (axis === undefined || Math.abs(dot(axis, cylinder.axis)) > (1 - 1e-6) * lengthOf(axis)) &&
+    (through === undefined || distanceToAxis(through, cylinder) <= tolerance + 1e-5);
+  const placed = cylinders.filter(isPlaced);
   const isMeant = (found: Cylinder) => Math.abs(found.diameter - diameter) <= tolerance + 1e-6;
   const fitting = placed.filter(isMeant);
   const actual = cylinders.map((found) => ({
@@ -338,10 +337,17 @@ function judgeCylinders(
     return { status: 'passed', actual };
   }
   const wanted = `of ${formatExpected(diameter)} mm ± ${formatExpected(tolerance)} mm`;
-  const where = through ? ` at ${textOfPoint(through)}` : '';
+  const where = [
+    axis ? ` along ${textOfPoint(axis)}` : '',
+    through ? ` at ${textOfPoint(through)}` : '',
+  ].join('');
   if (fitting.length > 0 || count === 0) {
     const message = `The model has ${fitting.length} ${noun}s ${wanted}${where}, but should have ${count}.`;
     return failed(actual, message, { expected: count!, actual: fitting.length });
+  }
+  if (partialCylinders.filter(isPlaced).some(isMeant)) {
+    const message = `The model has no ${noun} ${wanted}${where}: the wall of this size goes round by half or less.`;
+    return failed(actual, message, { expected: diameter });
   }
   const nearest = placed.toSorted(
     (one, other) => Math.abs(one.diameter - diameter) - Math.abs(other.diameter - diameter),

@@ -96,6 +96,12 @@ test.each<[format: 'glb' | 'step', claim: string, status: string, message: strin
   ],
   [
     'step',
+    "toHaveCylinder({ diameter: 8, kind: 'hole', axis: [1, 0, 0] })",
+    'failed',
+    'The model has no hole along [1, 0, 0].',
+  ],
+  [
+    'step',
     'toHaveDistance({ to: ball, atLeast: 7.2 })',
     'failed',
     'The distance is 7 mm, but should be at least 7.2 mm: 0.2 mm too little.',
