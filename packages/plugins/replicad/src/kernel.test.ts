@@ -504,6 +504,11 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { message: 'A size is missing, or its name is misspelt.' },
   ],
   [
+    'sizes in place of corners',
+    modelOf('return makeBox(80, 60, 30);'),
+    { message: 'makeBox takes two corners, as in makeBox([0, 0, 0], [80, 60, 30]).' },
+  ],
+  [
     'the name of a file in place of the file',
     modelOf(`return replicad.importSTEP('bearing.step').translate(1, 0, 0);`),
     {

@@ -10,7 +10,6 @@ const functions = {
   drawRectangle: 2,
   drawRoundedRectangle: 2,
   makeBaseBox: 3,
-  makeBox: 2,
   makeCylinder: 2,
   makeEllipsoid: 3,
   makeSphere: 1,
@@ -43,6 +42,7 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
       if (method) Object.assign(prototype, { [name]: withNumbers(method, needed) });
     }
   }
+  const makeBox = withNumbers(library.makeBox, 2) as typeof library.makeBox;
   return {
     ...library,
     ...Object.fromEntries(
@@ -51,6 +51,12 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
         withNumbers(library[name as keyof typeof functions], needed),
       ]),
     ),
+    makeBox(...corners) {
+      if (corners.some((corner: unknown) => typeof corner === 'number')) {
+        throw new Error('makeBox takes two corners, as in makeBox([0, 0, 0], [80, 60, 30]).');
+      }
+      return makeBox(...corners);
+    },
   };
 }
 
