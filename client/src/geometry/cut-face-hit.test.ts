@@ -22,3 +22,24 @@ test.each([
     expect(hitCutFace(raycaster, shown, [[half]])?.distance).toBe(distance);
   }
 });
+
+test.each([
+  ['lacks a side', (triangles: number[][]) => triangles.slice(0, -2)],
+  [
+    'has a side the wrong way round',
+    (triangles: number[][]) =>
+      triangles.map((corners, at) => (at < 10 ? corners : corners.toReversed())),
+  ],
+])('a cut opens the material of a box that %s', (_, spoil) => {
+  const box = new BoxGeometry(20, 20, 20).rotateX(Math.PI / 2); // its last side faces away
+  const corners = [...box.index!.array];
+  box.setIndex(
+    spoil(Array.from({ length: 12 }, (_, at) => corners.slice(at * 3, at * 3 + 3))).flat(),
+  );
+  const half = new Plane(new Vector3(0, 1, 0), 0);
+  const distanceAt = (x: number) => {
+    const raycaster = new Raycaster(new Vector3(x, -5, 1), new Vector3(0, 1, 0));
+    return hitCutFace(raycaster, [new Mesh(box)], [[half]])?.distance;
+  };
+  expect([distanceAt(3), distanceAt(11)]).toEqual([5, undefined]);
+});

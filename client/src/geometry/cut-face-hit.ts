@@ -9,9 +9,9 @@ import {
   type Plane,
   type Raycaster,
 } from 'three';
+import { closedSolidsOf } from './closed-solids.ts';
 import { isCutAway, type Cut } from './cuts.ts';
 import { facesOf } from './section-caps.ts';
-import { solidsOf } from './solids-of.ts';
 
 /** Where the pointer meets material that a cut has opened. */
 export interface CutFaceHit {
@@ -39,7 +39,7 @@ export function hitCutFace(
     })
     .toSorted((one, other) => one.distance - other.distance);
   if (faces.length === 0) return undefined;
-  const crossings = solidsOf(surfaces).map((solid) => ({
+  const crossings = closedSolidsOf(surfaces).map((solid) => ({
     object: solid[0]!,
     all: solid.flatMap((surface) => crossingsOf(surface, raycaster)),
   }));

@@ -18,10 +18,10 @@ import {
   type Sphere,
   type WebGLRenderer,
 } from 'three';
+import { closedSolidsOf } from './closed-solids.ts';
 import { clippingPlanesOf, type Cut } from './cuts.ts';
 import { createSectionLines, type CutFace } from './section-lines.ts';
 import type { ShownModel } from './shown-model.ts';
-import { solidsOf } from './solids-of.ts';
 
 const HATCH_PIXELS = 9; // from line to line
 
@@ -38,7 +38,7 @@ export function createSectionCaps(
   const caps = new Group();
   const faces = cuts.flatMap((cut) => facesOf(cut, cuts));
   let order = 0;
-  for (const solid of solidsOf(drawnSurfaces)) {
+  for (const solid of closedSolidsOf(drawnSurfaces)) {
     for (const face of faces) {
       order += 3; // each counts by itself
       for (const surface of solid) {

@@ -9,4 +9,5 @@ export { groupEdges } from './edge-groups.ts';
 export { isFlatMesh } from './flat-mesh.ts';
 export { readGlbChunks, writeGlbJson } from './glb-chunks.ts';
 export type { AsideExtras } from './glb-scene.ts';
+export { openBordersOf } from './open-borders.ts';
 export { readCadTopology } from './topology-extension.ts';
