@@ -55,14 +55,23 @@ export interface MenuEntryProps {
   /** Whether the entry is on, if it is one that is on or off. */
   readonly isChecked?: boolean;
   readonly disabled?: boolean;
+  /** What the right arrow leads to, for whoever doesn't see the button beside the entry. */
+  readonly beside?: string;
 }
 
-export function MenuEntry({ onChoose, children, isChecked, disabled = false }: MenuEntryProps) {
+export function MenuEntry({
+  onChoose,
+  children,
+  isChecked,
+  disabled = false,
+  beside,
+}: MenuEntryProps) {
   return (
     <button
       type="button"
       role={isChecked === undefined ? 'menuitem' : 'menuitemcheckbox'}
       aria-checked={isChecked}
+      aria-description={beside && `Right arrow: ${beside}`}
       disabled={disabled}
       onClick={onChoose}
     >

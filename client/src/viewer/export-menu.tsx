@@ -45,22 +45,30 @@ export function ExportMenu(props: ExportMenuProps) {
     rememberOptions(format, options);
     await save(format);
   };
-  const entryOf = (format: Format) => (
-    <div key={format.title} class="row">
-      <MenuEntry onChoose={() => void save(format)}>{format.title}</MenuEntry>
-      {optionFields(format).length > 0 && (
-        <button
-          type="button"
-          role="menuitem"
-          title="Choose its options"
-          aria-label={`${format.title} with other options`}
-          onClick={() => void choose(format)}
+  const entryOf = (format: Format) => {
+    const hasOptions = optionFields(format).length > 0;
+    return (
+      <div key={format.title} class="row">
+        <MenuEntry
+          onChoose={() => void save(format)}
+          {...(hasOptions && { beside: 'other options' })}
         >
-          …
-        </button>
-      )}
-    </div>
-  );
+          {format.title}
+        </MenuEntry>
+        {hasOptions && (
+          <button
+            type="button"
+            role="menuitem"
+            title="Choose its options"
+            aria-label={`${format.title} with other options`}
+            onClick={() => void choose(format)}
+          >
+            …
+          </button>
+        )}
+      </div>
+    );
+  };
   return (
     (drawing !== undefined || formats.length > 0) && (
       <Menu label="Export …" buttonProps={{ class: 'export' }} class="formats">

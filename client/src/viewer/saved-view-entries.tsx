@@ -27,7 +27,9 @@ export function SavedViewEntries({ state, views }: SavedViewEntriesProps) {
     <>
       {own.map(({ id, title, record }) => (
         <div key={id} class="row">
-          <MenuEntry onChoose={() => state.restore(record)}>{title}</MenuEntry>
+          <MenuEntry onChoose={() => state.restore(record)} beside="delete it">
+            {title}
+          </MenuEntry>
           <button
             type="button"
             role="menuitem"
