@@ -47,6 +47,7 @@ export function showModal<Result>(
       result = value;
       dialog.close();
     });
+    dialog.ariaLabel = dialog.querySelector('h1')?.textContent ?? null;
     dialog.showModal();
   });
 }

@@ -21,11 +21,15 @@ export function showPathChooser(
     let opened: string;
     const open = async (path: string) => {
       opened = folder.value = path;
+      const focused = () => (dialog.getRootNode() as ShadowRoot).activeElement;
+      const isFromList = list.contains(focused());
       list.replaceChildren();
       const listing = await listFolder(path).catch(() => undefined);
       if (!listing || opened !== path) return;
       if (folder.value === path) folder.value = listing.path; // else the person has begun to type another one
       list.replaceChildren(...folderEntries(listing, (next) => void open(next)));
+      list.ariaLabel = listing.path;
+      if (isFromList && !focused()) list.querySelector('button')!.focus(); // the one that was pressed is gone
       if (!endings) return;
       const files = listing.files.filter((file) => hasEnding(file, endings));
       const take = (file: string) => finish({ folder: listing.path, fileName: file });
