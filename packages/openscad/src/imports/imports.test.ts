@@ -398,6 +398,22 @@ test.for<[fault: string, faces: readonly (readonly number[])[], told?: unknown[]
   }
 });
 
+test.for([
+  ['beside another one is turned', 5, 4 + 0.108],
+  ['within another one stays a hollow', 0.7, 4 - 0.108],
+] as const)('a body that looks inwards and lies %s', async ([, x, volume]) => {
+  const small = corners.map(([u, v, w]) => [x + 0.3 * u!, 0.7 + 0.3 * v!, 0.3 + 0.3 * w!]);
+  const facets = [
+    ...triangles.map((face) => face.map((corner) => corners[corner]!)),
+    ...triangles.map((face) => face.map((corner) => small[corner]!).toReversed()),
+  ];
+  const text = facets.flat().map((corner) => `vertex ${corner.join(' ')}`);
+  const source = 'difference() { import("a.stl"); translate([0, 0, 9]) cube(1); }';
+  const result = await renderModel(source, { files: { 'a.stl': `solid a\n${text.join('\n')}` } });
+  expect(result.diagnostics).toEqual([]);
+  expect(result.volume).toBeCloseTo(volume, 4);
+});
+
 test('a file with a gap is told by its present name and place, also when it was read before', async () => {
   const engine = new OpenScadEngine();
   const binaryFiles = (name: string) => new Map([[name, openStl]]);

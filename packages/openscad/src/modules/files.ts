@@ -12,6 +12,7 @@ import { mendFaces } from '../geometry/mend-faces.ts';
 import { leavesGaps, OpenMeshError } from '../geometry/meshes.ts';
 import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
 import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
+import { turnBodiesOutward } from '../geometry/turned-bodies.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
 import { meshFormats, restoreDecimals } from '../imports/meshes.ts';
 import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
@@ -119,12 +120,13 @@ function makeMesh(
     ),
   };
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
+    const finish = (solid: Manifold) => restoreDecimals(turnBodiesOutward(kernel, solid));
     try {
-      return { dimension: 3, solid: restoreDecimals(readMesh(kernel, file.bytes)) };
+      return { dimension: 3, solid: finish(readMesh(kernel, file.bytes)) };
     } catch (error) {
       if (!(error instanceof OpenMeshError && error.mesh)) throw error;
       const mended = mendFaces(kernel, error.mesh);
-      const solid = mended ? restoreDecimals(mended.solid) : kernel.Manifold.union([]);
+      const solid = mended ? finish(mended.solid) : kernel.Manifold.union([]);
       if (mended && !mended.hasFillings) return { dimension: 3, solid };
       return { dimension: 3, solid, open: { mesh: error.mesh, isMended: mended !== undefined } };
     }
