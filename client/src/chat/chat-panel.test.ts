@@ -95,11 +95,11 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   expect(existsSync(join(folder, 'plate.stl'))).toBe(true);
   await app.until(`${said}.includes('Here it is')`);
   const notice = `document.querySelector('#notice').innerText`;
-  expect(await app.inPage(notice)).not.toContain('not as it is now');
+  expect(await app.inPage(notice)).not.toContain('may have changed since');
   const asExported = readFileSync(path, 'utf8');
   writeFileSync(path, asExported.replace('[9, 9,', '[12, 9,'));
   await app.press('#chat .call', 'Save as STL');
-  await app.until(`${notice}.includes('not as it is now')`);
+  await app.until(`${notice}.includes('may have changed since')`);
   writeFileSync(path, asExported);
 
   await say('Give me a print program');

@@ -48,8 +48,8 @@ export function SaveExport({ modelPath, files, warnings, sources, project }: Sav
   );
 }
 
-/** Also true where the agent works on another branch than that of the person's folder. */
-const tellsAge = 'It has the model as the agent exported it, not as it is now.';
+/** "May", since values can have been set back, and the agent can work on another branch than that of the person's folder. */
+const tellsAge = 'It has the model as the agent exported it, which may have changed since.';
 
 /** Several exports of one model stand below each other. */
 function formatOf([file]: readonly ExportedFile[]): string {
