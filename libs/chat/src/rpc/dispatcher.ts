@@ -14,6 +14,7 @@ import { handleCaptureImages } from './handlers/handle-capture-images.ts';
 import { handleCreateFile } from './handlers/handle-create-file.ts';
 import { handleDeleteFile } from './handlers/handle-delete-file.ts';
 import { handleEditFile } from './handlers/handle-edit-file.ts';
+import { handleEvaluateModel } from './handlers/handle-evaluate-model.ts';
 import { handleExportModel } from './handlers/handle-export-model.ts';
 import { handleGlobSearch } from './handlers/handle-glob-search.ts';
 import { handleGrep } from './handlers/handle-grep.ts';
@@ -78,10 +79,7 @@ const procedures: Procedures = {
   listDirectory: onFiles(handleListDirectory),
   globSearch: onFiles(handleGlobSearch),
   grep: onFiles(handleGrep),
-  async evaluateModel(args, { kernelClient }, context) {
-    if (!kernelClient) return refusal('unknown', 'Models cannot be evaluated here.');
-    return kernelClient.evaluateModel(args, context);
-  },
+  evaluateModel: handleEvaluateModel,
   runMetrovaTests: (args, { metrova }, context) => handleRunMetrovaTests(args, metrova, context),
   async captureImages(args, { images, fileSystemFor }, context) {
     const fileSystem = fileSystemFor(context.signal);

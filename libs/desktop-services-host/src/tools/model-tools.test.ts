@@ -89,6 +89,8 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
   });
   const record = await readFile(join(workspaceRoot, parameterEntryPath(targetFile)), 'utf8');
   expect(JSON.parse(record)).toMatchObject({ groups: { default: { values: { width: 40 } } } });
+  const { savedValues } = await call('evaluate_model', { targetFile });
+  expect(savedValues).toMatch(/^\/width is 40 \(default 20\)\. /);
   const unknown = [{ pointer: '/depth', value: 1 }];
   expect(
     await call('apply_parameter_operation', { targetFile, operation: 'set', edits: unknown }),

@@ -21,6 +21,7 @@ test.each<[toolName: string, value: object, told: object]>([
     {
       success: true,
       status: 'error',
+      savedValues: '/width is 40',
       printed: 'area 2400',
       bounds: { unit: 'mm' },
       mesh: { triangles: 9 },
@@ -29,6 +30,7 @@ test.each<[toolName: string, value: object, told: object]>([
     },
     {
       status: 'error',
+      savedValues: '/width is 40',
       printed: 'area 2400',
       sourceRevision,
       kernelIssues: [

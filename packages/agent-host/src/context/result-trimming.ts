@@ -75,6 +75,7 @@ function trimmedChange(toolName: string, value: PlainRecord): PlainRecord | unde
 
 /** What the tool promises to tell of a model besides its issues. */
 const modelFacts = [
+  'savedValues',
   'printed',
   'defaultView',
   'views',
