@@ -1,5 +1,6 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
+import { loadKicadPack } from './parts/kicad-pack.ts';
 
 /** The library in which the compiler looks for a footprint that the circuit has imported from a file. */
 export const fileLibrary = 'file';
@@ -36,11 +37,32 @@ function adaptProperties(type: string, properties: unknown): unknown {
   const { cadModel, footprint, autorouter } = properties;
   return {
     ...getOwn(longTraces, type),
+    ...(typeof footprint === 'string' && pinsOf(type, footprint)),
     ...withAddresses(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
   };
+}
+
+/** What the compiler doesn't know of a footprint's pins, unless the circuit tells it. */
+function pinsOf(type: string, footprint: string): PlainRecord | undefined {
+  // The metal in these keys joins the pins of each side. The compiler draws them between pins 1 and 2, and whoever
+  // connects these has a key that is always pressed.
+  if (type === 'pushbutton' && /^pushbutton(?:_|$)/.test(footprint)) {
+    return {
+      internallyConnectedPins: [
+        ['pin1', 'pin2'],
+        ['pin3', 'pin4'],
+      ],
+    };
+  }
+  // KiCad counts from the cathode. Without names for both ends, the schematic lacks the part.
+  const diode = /^kicad:((?:LED|Diode)_.+)/.exec(footprint)?.[1]?.replace(':', '/');
+  if ((type === 'led' || type === 'diode') && diode && loadKicadPack().entry(diode)) {
+    return { pinLabels: { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] } };
+  }
+  return undefined;
 }
 
 /** A model file that the circuit imports comes as bytes, and the compiler wants to know where it lies. */

@@ -331,6 +331,42 @@ test('a snapshot gives the same sheets to another worker, and is refused when th
   expect(() => first.restore('x')).toThrow(shape);
 });
 
+test('a key with four pins is drawn between its two sides, unless the circuit joins others', async () => {
+  const looseEndsOf = async (properties: string) => {
+    const { problems } = await evaluate(`() => (
+      <board width="20mm" height="20mm">
+        <pushbutton name="S1" footprint="pushbutton" ${properties} />
+        <resistor name="R1" resistance="1k" footprint="0402" pcbX={7}
+          connections={{ pin1: 'net.KEY', pin2: 'net.GND' }} />
+      </board>
+    )`);
+    return problems.flatMap((problem) => /Port (\w+) on S1 is missing/.exec(problem)?.[1] ?? []);
+  };
+  const acrossIt = `connections={{ pin1: 'net.KEY', pin3: 'net.GND' }}`;
+  expect(await looseEndsOf(acrossIt)).toEqual([]);
+  expect(await looseEndsOf(`connections={{ pin1: 'net.KEY', pin2: 'net.GND' }}`)).toEqual([
+    'pin3',
+    'pin4',
+  ]);
+  expect(await looseEndsOf(`${acrossIt} internallyConnectedPins={[['pin1', 'pin4']]}`)).toEqual([
+    'pin2',
+  ]);
+});
+
+test.for([
+  ['led', 'LED_THT/LED_D5.0mm'],
+  ['diode', 'Diode_SMD:D_SOD-123'],
+])('a %s on a footprint of KiCad has its ends in the schematic, too', async ([type, footprint]) => {
+  const { handle, draw } = await evaluate(`() => (
+    <board width="20mm" height="20mm">
+      <${type} name="D1" footprint="kicad:${footprint}" connections={{ anode: 'net.LIGHT' }} />
+    </board>
+  )`);
+  const anode = elementsOf(handle.circuitJson, 'source_port').find(({ name }) => name === 'anode');
+  expect(anode).toMatchObject({ pin_number: 2 });
+  expect(text((await draw('schematic')).content)).not.toContain('Could not match ports');
+});
+
 test('a footprint that the circuit imports from a file is told to be missing by its name', async () => {
   const kernel = await startKernel<TscircuitHandle>(tscircuit(), {
     'key.kicad_mod': '(footprint "SW_Key_1.00u" (layer "F.Cu"))',
