@@ -20,6 +20,11 @@ test.for([
     '<svg><path stroke-width="1.5" vector-effect="non-scaling-stroke"/></svg>',
     '<svg><path stroke-width="0.1"/></svg>',
   ],
-])('a saved drawing measures what was designed, unless it has a size: %s', ([svg, sized]) => {
+  [
+    '<svg><path fill="transparent" stroke="rgba(0, 9, 255, 0.6)"/>fill="transparent"</svg>',
+    '<svg><path fill="none" stroke="rgb(0, 9, 255)" stroke-opacity="0.6"/>fill="transparent"</svg>',
+  ],
+  ['<svg><path fill="rgba(0, 9, 255, 0.6)" fill-opacity="0.5"/></svg>', undefined],
+])('other programs measure and paint a saved drawing as it was designed: %s', ([svg, sized]) => {
   expect(new TextDecoder().decode(drawingFile(svg!).bytes)).toBe(sized ?? svg);
 });

@@ -1,6 +1,6 @@
 /** The drawing as a file that other programs open in its true size. */
 export function drawingFile(svg: string) {
-  const bytes = new TextEncoder().encode(withSize(withThinLines(svg)));
+  const bytes = new TextEncoder().encode(withSize(withPlainColors(withThinLines(svg))));
   return { name: 'drawing.svg', mimeType: 'image/svg+xml', bytes };
 }
 
@@ -52,5 +52,20 @@ function withThinLines(svg: string): string {
     tag
       .replace(/\svector-effect="[^"]*"/, '')
       .replace(/\sstroke-width="[^"]*"/, ' stroke-width="0.1"'),
+  );
+}
+
+/** Inkscape, for one, paints whatever has its opacity within the colour black. */
+function withPlainColors(svg: string): string {
+  return svg.replaceAll(/<\w+\b[^>]*>/g, (tag) =>
+    tag
+      .replaceAll(/(\s(?:fill|stroke)=)"transparent"/g, '$1"none"')
+      .replaceAll(
+        /\s(fill|stroke)="rgba\(([^"]*),\s*([\d.]+)\)"/g,
+        (same, name: string, color: string, opacity: string) =>
+          tag.includes(` ${name}-opacity=`)
+            ? same
+            : ` ${name}="rgb(${color})" ${name}-opacity="${opacity}"`,
+      ),
   );
 }
