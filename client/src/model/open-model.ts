@@ -58,6 +58,7 @@ export class OpenModel implements ModelListener {
   #telling: ReturnType<typeof setTimeout> | undefined;
   /** The kernel that became ready while the model was being built without it. */
   #lateKernel: string | undefined;
+  readonly #exports = new Set<Promise<unknown>>();
   #isClosed = false;
 
   constructor(
@@ -115,7 +116,18 @@ export class OpenModel implements ModelListener {
   async export(format: ExportChoice): Promise<ExportResult> {
     // Its builder may work for another model by then.
     if (this.#isClosed) throw new Error(`${this.path} isn’t open any more.`);
-    return this.#builder.export(format);
+    const result = this.#builder.export(format);
+    this.#exports.add(result);
+    try {
+      return await result;
+    } finally {
+      this.#exports.delete(result);
+    }
+  }
+
+  /** Settles once the exports that run now have ended. Gives nothing where none runs. */
+  untilExported(): Promise<unknown> | undefined {
+    return this.#exports.size > 0 ? Promise.allSettled(this.#exports) : undefined;
   }
 
   /** The look's picture as the model is by now. */

@@ -59,7 +59,14 @@ export class ProjectModels {
     const use = this.#uses.get(path);
     if (!use) return;
     use.count -= 1;
-    if (use.count > 0) return;
+    this.#closeLeft(path, use);
+  }
+
+  /** Whoever turns to another model while a slow export runs still wants the file. */
+  #closeLeft(path: string, use: Use): void {
+    if (use.count > 0 || this.#uses.get(path) !== use) return;
+    const exported = use.model.untilExported();
+    if (exported) return void exported.then(() => this.#closeLeft(path, use));
     this.#uses.delete(path);
     use.model.close();
     if (this.#spare) use.builder.close();

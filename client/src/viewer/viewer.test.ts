@@ -299,6 +299,33 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await expect.poll(() => existsSync(program) && layerHeight()).toBe('0.12');
 });
 
+test('an export is saved though the person has turned to another model', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(
+    join(folder, 'slow.jscad.ts'),
+    `import { primitives } from '@jscad/modeling';
+    export const defaultParams = { milliseconds: 1 };
+    export const main = ({ milliseconds }) => {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+      return Object.assign(primitives.cube(), { name: 'Slow after ' + milliseconds });
+    };`,
+  );
+  writeFileSync(
+    join(folder, 'quick.jscad.ts'),
+    `import { primitives } from '@jscad/modeling';
+    export const main = () => Object.assign(primitives.cube(), { name: 'Quick' });`,
+  );
+  await app.click('#files [title="slow.jscad.ts"]');
+  const time = `document.querySelector('#parameters [type=text]')`;
+  await app.until(`${partsShown}?.endsWith('Slow after 1') && ${time}?.value === '1'`);
+  await app.inPage(`${time}.value = 3000, ${time}.dispatchEvent(new Event('change'))`);
+  await app.until(`document.querySelector('.status').textContent.startsWith('Building')`);
+  await app.press('.formats', 'STL');
+  await app.click('#files [title="quick.jscad.ts"]');
+  await app.until(`${partsShown}?.endsWith('Quick')`);
+  await expect.poll(() => existsSync(join(folder, 'slow.stl'))).toBe(true);
+});
+
 test('without 3D graphics all else works, and the person is told', async () => {
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
