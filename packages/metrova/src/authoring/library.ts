@@ -99,7 +99,7 @@ export class TestCollector {
         name,
         (expected: unknown) => scope.claim(name as MatcherName, model, expected, options),
       ]);
-      return Object.fromEntries(claims) as Claims;
+      return new Proxy(Object.fromEntries(claims) as Claims, { get: claimNamed });
     },
     defineConfig: <Config>(config: Config): Config => config,
   };
@@ -115,4 +115,13 @@ export class TestCollector {
     const message = `${what}() works inside of a test only.`;
     throw new MetrovaError([{ code: metrovaCodes.testFailed, severity: 'error', message }]);
   }
+}
+
+/** Whoever guesses a name, such as "toWeigh", learns those that there are. */
+function claimNamed(claims: Claims, name: string | symbol): unknown {
+  // A promise asks what it gives for "then".
+  if (typeof name === 'symbol' || name === 'then' || Object.hasOwn(claims, name)) {
+    return Reflect.get(claims, name);
+  }
+  throw new TypeError(`There is no claim "${name}". There are ${Object.keys(claims).join(', ')}.`);
 }

@@ -148,6 +148,7 @@ test('tells what went wrong where no claim was judged, and goes on', async () =>
         test('claims nothing', () => 1);
         test('waits for ever', () => new Promise(() => undefined));
         test.skip('later', () => 1);
+        test('guesses', async () => { expectGeo(await loadModel({ file: 'ball' })).toWeigh(30); });
         test('works', async () => {
           const ball = await loadModel({ file: 'ball' });
           await expectGeo(ball, { workUnitLimit: 10 }).toBeClosed();
@@ -167,6 +168,10 @@ test('tells what went wrong where no claim was judged, and goes on', async () =>
     ['done', 'The test claims nothing about a model.'],
     ['done', 'The test took longer than 8000 ms.'],
     ['skipped', undefined],
+    [
+      'done',
+      expect.stringMatching(/^a\.ts:6: There is no claim "toWeigh"\. There are toHaveSize, /),
+    ],
     ['done', 'METROVA_WORK_BUDGET'],
   ]);
   expect(b).toMatchObject({
@@ -174,9 +179,9 @@ test('tells what went wrong where no claim was judged, and goes on', async () =>
     issues: [{ message: expect.stringContaining('b.ts:1') }],
   });
   expect(result.accounting).toMatchObject({
-    selected: 5,
-    completed: 4,
-    failed: 2,
+    selected: 6,
+    completed: 5,
+    failed: 3,
     inconclusive: 2,
   });
 });
