@@ -1,4 +1,4 @@
-import { RuntimeTerminatedError } from '@zorlen/runtime/client';
+import { OperationAbortedError, RuntimeTerminatedError } from '@zorlen/runtime/client';
 import { expect, test } from 'vitest';
 import { reasonOfEnd } from './reason-of-end.ts';
 
@@ -15,4 +15,8 @@ test.each([
   [{ ...exit, reason: 'worker-uncaught: ' }, /exit code 134/],
 ])('the end %j of a kernel host is told as %s', (close, reason) => {
   expect(reasonOfEnd(new RuntimeTerminatedError(close))).toMatch(reason);
+});
+
+test('an export that ended with its model says so', () => {
+  expect(reasonOfEnd(new OperationAbortedError())).toMatch(/^Another model was opened/);
 });

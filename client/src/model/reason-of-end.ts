@@ -1,4 +1,4 @@
-import { RuntimeTerminatedError } from '@zorlen/runtime/client';
+import { OperationAbortedError, RuntimeTerminatedError } from '@zorlen/runtime/client';
 import { reasonOf } from '../reason-of.ts';
 
 /** What a host says before it ends by an error that nobody caught. */
@@ -10,6 +10,8 @@ const endedBySystem =
 
 /** Why a kernel host has ended: most often for want of memory, which its exit code doesn't tell people. */
 export function reasonOfEnd(error: unknown): string {
+  // Examples and earlier points share one place, and who leaves a model there ends its exports.
+  if (error instanceof OperationAbortedError) return 'Another model was opened before it was done.';
   if (!(error instanceof RuntimeTerminatedError)) return reasonOf(error);
   const { causeKind, detail: exit } = error;
   if (causeKind === 'explicit') return 'The model was stopped.';
