@@ -11,7 +11,8 @@ type Progress = Partial<Pick<MachineJob, 'jobId' | 'state' | 'failure'>> & {
 /** A page that sees a job go through these states, one after the other. */
 function pageSeeing(...seen: readonly Progress[]) {
   const jobs = signal<readonly MachineJob[]>([]);
-  onTestFinished(tellFailures(jobs, () => 'Workshop'));
+  const name = signal<string | undefined>('Workshop');
+  onTestFinished(tellFailures(jobs, () => name.value));
   const see = ({ jobId = 'job', state = 'started', outcome, failure }: Progress) => {
     const run = outcome && { run: { runId: 'run', outcome } };
     const program = { name: 'lid.gcode.3mf' };
@@ -20,7 +21,7 @@ function pageSeeing(...seen: readonly Progress[]) {
     jobs.value = [job as unknown as MachineJob, ...others];
     return notice.value?.message;
   };
-  return { see, told: seen.map(see).at(-1) };
+  return { see, name, told: seen.map(see).at(-1) };
 }
 
 beforeEach(() => void (notice.value = undefined));
@@ -54,4 +55,16 @@ test('a failure is told once, and taken back when its machine is at work again',
   expect(see({ ...again, outcome: 'failed' })).toMatch(/Failed/);
   notice.value = undefined; // the person closes it
   expect(see({ ...again, outcome: 'failed' })).toBeUndefined();
+});
+
+test('a failure that is heard of before its machine waits for the machine’s name, and is told once', () => {
+  const { see, name } = pageSeeing();
+  name.value = undefined;
+  see(running);
+  expect(see({ outcome: 'unknown' })).toBeUndefined();
+  name.value = 'Workshop';
+  expect(notice.value?.message).toMatch(/ on Workshop: Ended/);
+  notice.value = undefined; // the person closes it
+  name.value = 'Garage';
+  expect(notice.value).toBeUndefined();
 });

@@ -1,4 +1,4 @@
-import type { ReadonlySignal } from '@preact/signals';
+import { effect, untracked, type ReadonlySignal } from '@preact/signals';
 import type { Unsubscribe } from '@zorlen/core';
 import type { MachineJob } from '@zorlen/runtime/machines';
 import { showForNow } from '../notice/state.ts';
@@ -6,21 +6,23 @@ import { wordsOfJob } from './words.ts';
 
 /**
  * Tells of programs that fail while the page is open. Their machines only rest then, as after a good end, and whoever looks
- * at something else would take them for done.
+ * at something else would take them for done. `nameOf` returns nothing until the machines are known, and they wait for that.
  */
 export function tellFailures(
   jobs: ReadonlySignal<readonly MachineJob[]>,
-  nameOf: (machineId: string) => string,
+  nameOf: (machineId: string) => string | undefined,
 ): Unsubscribe {
   const underWay = new Set<string>();
   /** What was told last of each machine. */
   const told = new Map<string, { readonly jobId: string; readonly takeBack: () => void }>();
-  return jobs.subscribe((all) => {
-    for (const job of all) {
+  return effect(() => {
+    for (const job of jobs.value) {
       const { jobId, machineId, program } = job;
       if (hasFailed(job)) {
-        if (!underWay.delete(jobId)) continue;
-        const message = `${program.name} on ${nameOf(machineId)}: ${wordsOfJob(job)}`;
+        const name = underWay.has(jobId) ? nameOf(machineId) : undefined;
+        if (name === undefined) continue;
+        underWay.delete(jobId);
+        const message = `${program.name} on ${name}: ${wordsOfJob(job)}`;
         told.set(machineId, { jobId, takeBack: showForNow(message) });
         continue;
       }
@@ -30,7 +32,7 @@ export function tellFailures(
       // Some machines go on with what they had forgotten. And the next print often has the same name, so it would seem to fail.
       const last = told.get(machineId);
       if (last && (begins || last.jobId === jobId)) {
-        last.takeBack();
+        untracked(last.takeBack);
         told.delete(machineId);
       }
     }

@@ -143,7 +143,10 @@ export class MachinesState {
     });
     scope.own(recheckWaitingJobs(this.jobs, this.machines));
     scope.own(
-      tellFailures(this.jobs.jobs, (id) => this.entries.value?.get(id)?.name ?? 'a machine'),
+      tellFailures(this.jobs.jobs, (id) => {
+        const { value: entries } = this.entries;
+        return entries && (entries.get(id)?.name ?? 'a machine');
+      }),
     );
     this.#follow((signal) => this.#watch(signal));
     this.#follow((signal) => this.jobs.follow(signal));
