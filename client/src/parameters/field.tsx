@@ -167,7 +167,7 @@ function Input({ field, state, draft, about }: InputProps) {
                 aria-label={`Unit of ${caption}`}
                 title={
                   state.showsLengthsIn(input.units)
-                    ? 'The unit in which you see and type this length. The model gets it in mm.'
+                    ? 'The unit in which you see and type this length. The model gets it in mm. Where the code has it in cm, give it a name like “widthCm”.'
                     : 'The model doesn’t say which unit this number is in'
                 }
                 value={input.inputUnit ?? input.unit}

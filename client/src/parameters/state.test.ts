@@ -82,6 +82,29 @@ test('a length in another unit goes to the nearest value that the model takes', 
   expect(refused).toBe('This has to be a whole number.');
 });
 
+test('a number whose name says that it isn’t in millimetres takes no unit', async () => {
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  const number = { type: 'double' };
+  const list = { type: 'array', items: number };
+  const defaults = { depthCm: 24, wall_in: 0.2, shelvesCm: [5, 6], holeInLid: 7, sizes: [8] };
+  const lists = { shelvesCm: list, sizes: list };
+  const properties = { depthCm: number, wall_in: number, holeInLid: number, ...lists };
+  state.showManifest(await manifestOf(properties, defaults));
+  const fields = () =>
+    state.form.value.flatMap((entry) =>
+      'entries' in entry ? entry.entries : entry,
+    ) as FormField[];
+  const submitted: unknown[] = [];
+  for (const [index, field] of fields().entries()) {
+    await state.submit(field, '3 cm');
+    submitted.push(state.drafts.value.get(field.pointer)?.problem ?? fields()[index]!.value);
+  }
+  const refused = 'Only the number, please.';
+  expect(submitted).toEqual([refused, refused, 30, refused, refused, 30]);
+  await state.submit(fields()[0]!, '25');
+  expect(fields()[0]!.value).toBe(25);
+});
+
 test('to choose a unit beside a length changes how it is shown, unless the language has other units', async () => {
   const lengths = { minimum: 20, maximum: 300 };
   const { state, field, after } = await openField(lengths, 120);

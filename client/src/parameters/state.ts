@@ -20,7 +20,7 @@ import {
 import { computed, signal, type ReadonlySignal, type Signal } from '@preact/signals';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
-import { arrangeForm, type FormEntry, type FormField } from './form.ts';
+import { arrangeForm, captionOf, type FormEntry, type FormField } from './form.ts';
 import { groupInForce } from './groups.ts';
 import type { InputUnits } from './input-units.ts';
 import { convertNumber, nearestMultiple, readNumber, showUnit } from './typed-number.ts';
@@ -367,7 +367,7 @@ function without(values: JsonObject, [name = '', ...path]: readonly string[]): J
 type WithoutPlace<Edit> = Edit extends unknown ? Omit<Edit, 'pointer'> : never;
 
 function readEdit(
-  { input }: FormField,
+  { input, pointer }: FormField,
   text: string,
   { hasMillimetres }: { readonly hasMillimetres: boolean },
 ): WithoutPlace<FieldEdit> | { readonly problem: string } {
@@ -386,7 +386,17 @@ function readEdit(
   // A length whose name doesn't tell that it is one, such as "size", still takes "2 cm".
   const millimetres = hasMillimetres ? convertNumber(typed, 'mm') : undefined;
   if (millimetres === undefined) return { problem: 'This number has no unit.' };
+  if (namesOtherUnit(pointer)) return { problem: 'Only the number, please.' };
   return { kind: 'native-value', value: toStep(millimetres) };
+}
+
+/**
+ * Whether a name says that its lengths aren't in millimetres, as "depthCm" does. That isn't sure enough to convert them:
+ * "leadIn" has another reason to end so.
+ */
+function namesOtherUnit(pointer: string): boolean {
+  const units = / (cm|feet|ft|in|inch|inches|m|meters?|metres?|microns?|mils?|thou|um)$/;
+  return parsePointer(pointer)!.some((name) => units.test(captionOf({}, name)));
 }
 
 /** The unit in which the model has its limits, where the person sees another one. */
