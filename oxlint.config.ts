@@ -179,8 +179,8 @@ const folderLayers: Record<string, (string | string[])[]> = {
   ],
   'packages/native-kernels/src': [
     'manifest',
-    'packaging',
     'variants',
+    'packaging',
     'store',
     'acquisition',
     'preparation',

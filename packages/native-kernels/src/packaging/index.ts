@@ -4,3 +4,4 @@ export { downloadWheels } from './download-wheels.ts';
 export { findPython, type PythonNeeds } from './find-python.ts';
 export { packPython, type PackedPython } from './pack-python.ts';
 export { pinFile } from './pin-file.ts';
+export { detectHostIndicators } from '../variants/host-indicators.ts';

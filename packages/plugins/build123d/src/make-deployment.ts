@@ -8,6 +8,7 @@ import type {
   PluginDeploymentManifest,
 } from '@zorlen/native-kernels';
 import {
+  detectHostIndicators,
   downloadWheels,
   findPython,
   packPython,
@@ -88,7 +89,7 @@ async function writeManifest(folder: string, library: readonly DependencyFile[])
     await update(copy, await readFile(sourceOf(basename(path)), 'utf8'));
     worker.push(await pinFile(copy, { folder, format: 'raw', destination: workerFolder }));
   }
-  const { glibcVersionRuntime } = (process.report.getReport() as unknown as ReportWithLibc).header;
+  const { libcVersion } = (await detectHostIndicators()) ?? {};
   const manifest: PluginDeploymentManifest = {
     schemaVersion: 1,
     dependencies: {
@@ -99,7 +100,7 @@ async function writeManifest(folder: string, library: readonly DependencyFile[])
             os: 'linux',
             arch: process.arch === 'arm64' ? 'arm64' : 'x64',
             libc: 'glibc',
-            minimumLibcVersion: glibcVersionRuntime,
+            ...(libcVersion && { minimumLibcVersion: libcVersion }),
           },
           files: [...library, ...worker],
         },
@@ -120,8 +121,4 @@ function readText(path: string): Promise<string | undefined> {
     if (isNotFoundError(error)) return undefined;
     throw error;
   });
-}
-
-interface ReportWithLibc {
-  readonly header: { readonly glibcVersionRuntime: string };
 }
