@@ -5,7 +5,10 @@ export interface CircuitComponent {
   readonly lowercaseComponentName?: string;
   readonly componentName: string;
   readonly children: readonly CircuitComponent[];
+  /** As the circuit has them. */
+  readonly props?: Readonly<Record<string, unknown>>;
   readonly _parsedProps?: Readonly<Record<string, unknown>>;
+  readonly source_component_id?: unknown;
   readonly schematic_sheet_id?: unknown;
   readonly pcb_component_id?: unknown;
 }

@@ -1,6 +1,7 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
 import { loadKicadPack } from './parts/kicad-pack.ts';
+import { readableQuantities } from './quantities.ts';
 
 /** The library in which the compiler looks for a footprint that the circuit has imported from a file. */
 export const fileLibrary = 'file';
@@ -39,6 +40,7 @@ function adaptProperties(type: string, properties: unknown): unknown {
     ...getOwn(longTraces, type),
     ...(typeof footprint === 'string' && pinsOf(type, footprint)),
     ...withAddresses(properties),
+    ...readableQuantities(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),

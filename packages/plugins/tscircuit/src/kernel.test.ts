@@ -367,6 +367,36 @@ test.for([
   expect(text((await draw('schematic')).content)).not.toContain('Could not match ports');
 });
 
+test('parts have the values that people write, and those that the compiler misreads are told', async () => {
+  const values = {
+    '4k7': 4700,
+    '4,7k': 4700,
+    '2R2Ω': 2.2,
+    R47: 0.47,
+    '10k\u2126': 10_000, // the sign for ohms, and not the Greek letter
+    '4.7 kOhm': 4700,
+    '0': 0,
+  };
+  const misread = ['1k 5%', '1,000', '1e3', 'ten'];
+  const { handle, problems } = await evaluate(`() => (
+    <group>
+      ${[...Object.keys(values), ...misread]
+        .map((value, index) => `<resistor name="R${index}" resistance="${value}" />`)
+        .join('')}
+      <capacitor name="C1" capacitance="4u7" />
+    </group>
+  )`);
+  const parts = elementsOf(handle.circuitJson, 'source_component');
+  const resistances = new Map(parts.map(({ name, resistance }) => [name, resistance]));
+  expect(Object.keys(values).map((_, index) => resistances.get(`R${index}`))).toEqual(
+    Object.values(values),
+  );
+  expect(parts.find(({ name }) => name === 'C1')).toMatchObject({ capacitance: 4.7e-6 });
+  expect(
+    problems.flatMap((problem) => /^warning: .* can't be read: "(.*?)"/.exec(problem)?.[1] ?? []),
+  ).toEqual(misread);
+});
+
 test('a footprint that the circuit imports from a file is told to be missing by its name', async () => {
   const kernel = await startKernel<TscircuitHandle>(tscircuit(), {
     'key.kicad_mod': '(footprint "SW_Key_1.00u" (layer "F.Cu"))',

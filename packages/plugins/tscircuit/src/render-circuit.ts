@@ -5,6 +5,7 @@ import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
 import { fileLibrary } from './element-factories.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
+import { warnOfQuantities } from './quantities.ts';
 
 export interface RenderedCircuit {
   readonly circuitJson: CircuitJson;
@@ -57,7 +58,10 @@ export async function renderCircuit(
   await untilAborted(circuit.renderUntilSettled(), signal);
   const components = [...componentsOf(circuit)];
   return {
-    circuitJson: withFootprintNames(circuit.getCircuitJson(), components),
+    circuitJson: [
+      ...withFootprintNames(circuit.getCircuitJson(), components),
+      ...warnOfQuantities(components),
+    ],
     authoredSheets: authoredSheetsOf(components),
   };
 }
