@@ -193,6 +193,16 @@ const followingFocus = EditorView.domEventHandlers({
   click: (_, view) => view.setTabFocusMode(false), // Tab indents
 });
 
+/**
+ * Escape lets Tab out of the text until another key is pressed. The library gives people two seconds for that, and only
+ * where Escape closes nothing. Whoever can't see the list of words that it closes would put blanks into the text.
+ */
+const leavingByEscape = EditorView.domEventObservers({
+  keydown({ key }, view) {
+    if (key === 'Escape') queueMicrotask(() => view.setTabFocusMode(A_DAY)); // after the library
+  },
+});
+
 /** The library begins the words of its search with small letters, and shortens some. */
 const words = {
   next: 'Next',
@@ -209,6 +219,7 @@ const words = {
 const common: Extension = [
   theme,
   followingFocus,
+  leavingByEscape,
   scrollingToMargin,
   lineNumbers(),
   codeFolding(),

@@ -6,7 +6,10 @@ import { expect, test } from 'vitest';
 import { debugPage } from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
-/** What is typed, with "⌄" where somebody looks at the words that are offered, and "⇥" for Tab; and what the file has then. */
+/**
+ * What is typed, with "⌄" where somebody looks at the words that are offered, "⇥" for Tab, "⇤" for Shift+Tab and "⎋" for
+ * Escape; and what the file has then.
+ */
 const sources = {
   'wing.py': [
     '"""A "flat" wing."""\nimport os⌄\nimport re⌄\nimport numpy as np⌄\nspan = 60\nbore = sp⌄⇥\nribs = [\n0,\nspan⌄,\n]\nrise = span⌄⇥# mm',
@@ -17,7 +20,7 @@ const sources = {
     'let i\nlet side = i\nmain(() => {\n  if (i) {\n    run([\n      i,\n    ]);\n  }\n});\nfor (let i = 0; i < 9; i++) {\n  run(i);\n}',
   ],
   'lamp.scad': [
-    'module lamp(\nh⌄\n) {\ndifference() {\ncube(h);\nsphere(1);\n}\n}\nlamp(5);',
+    'module lamp(\nh⌄\n) {\ndifference() {\ncube(h);\nsphere(1);\n}\n}\nla⌄⎋⇥⇤mp(5);',
     'module lamp(\n  h\n) {\n  difference() {\n    cube(h);\n    sphere(1);\n  }\n}\nlamp(5);',
   ],
   'notes.md': [
@@ -33,13 +36,13 @@ const openProject = shareProject({
 });
 
 const openList = '.cm-tooltip-autocomplete:not(.cm-tooltip-autocomplete-disabled)';
-const keyCodes: Readonly<Record<string, number>> = { Enter: 13, Tab: 9 };
+const keyCodes: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Tab: 9 };
 
 test.each(Object.entries(sources))('%s has what was typed', async (name, [typed, expected]) => {
   const { app, folder } = await openProject();
   const debug = await debugPage(join(dirname(folder), 'data', 'browser', 'DevToolsActivePort'));
-  const press = async (key: string, text?: string) => {
-    const event = { key, windowsVirtualKeyCode: keyCodes[key], ...(text && { text }) };
+  const press = async (key: string, text?: string, modifiers = 0) => {
+    const event = { key, windowsVirtualKeyCode: keyCodes[key], modifiers, ...(text && { text }) };
     await debug('Input.dispatchKeyEvent', { type: 'keyDown', ...event });
     await debug('Input.dispatchKeyEvent', { type: 'keyUp', key });
   };
@@ -55,6 +58,8 @@ test.each(Object.entries(sources))('%s has what was typed', async (name, [typed,
       await wait(100); // a list that has just opened takes no keys yet
     } else if (letter === '\n') await press('Enter', '\r');
     else if (letter === '⇥') await press('Tab');
+    else if (letter === '⇤') await press('Tab', undefined, 8); // with Shift
+    else if (letter === '⎋') await press('Escape');
     else await press(letter, letter);
   }
   await eventually(() => expect(readFileSync(join(folder, name), 'utf8')).toBe(expected));
