@@ -33,6 +33,11 @@ test('a project is saved as it is edited, and its history shows what changed and
   await app.press('#history header', 'Undo: plate'); // the model that this changes comes in front
   await app.until(`document.querySelector('#earlier') === null`);
   await app.until(`document.querySelector('.foot')?.textContent.includes('× 5 mm')`);
+
+  await app.inPage(`document.querySelector('#history li:last-child .revision').focus()`);
+  writeFileSync(join(folder, 'gear.scad'), 'cube(7);');
+  await app.until(`document.querySelector('#history .title')?.textContent === 'gear'`);
+  expect(await app.inPage(`document.activeElement.className`)).toBe('revision'); // it is still there
 });
 
 test('a file that was deleted is found by its name, and comes back alone', async () => {

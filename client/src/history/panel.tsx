@@ -41,8 +41,8 @@ export function Panel({ workspace }: PanelProps) {
       <IgnoredFiles history={history} />
       <Search history={history} />
       {rows &&
-        daysOf(rows).map(({ at, groups }) => (
-          <section key={at}>
+        daysOf(rows).map(({ at, groups }, index) => (
+          <section key={index}>
             <h2>{dates.format(at)}</h2>
             <ol>
               {groups.map((group) => (
