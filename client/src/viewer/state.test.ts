@@ -109,6 +109,17 @@ test('the status tells what the picture can’t, and once', () => {
   expect(textAfter(faulty)).toBe('The model has a problem.');
   expect(textAfter(current())).toBe('');
   expect(status.ofModel.value.spoken).toBe('The model is right again.');
+  const warning: KernelIssue = {
+    message: 'The module "cylindr" is unknown.',
+    code: 'RUNTIME',
+    type: 'compilation',
+    severity: 'warning',
+  };
+  expect(textAfter({ name: 'current', issues: [warning] })).toBe('');
+  expect(textAfter(current())).toBe('');
+  expect(status.ofModel.value.spoken).toBe('The model is right again.');
+  expect(textAfter(current())).toBe('');
+  expect(status.ofModel.value.spoken).toBeUndefined();
   status.notePicture();
   expect(textAfter(faulty)).toBe('The model has a problem. You see its last good shape.');
   restarts.value = 1;

@@ -35,6 +35,7 @@ export class Status {
   #hasPicture = false;
   #hasRestarted = false;
   #wasFaulty = false;
+  #hadWarnings = false;
   #isOfOthersOld = false;
 
   constructor(actions: StatusActions) {
@@ -46,6 +47,7 @@ export class Status {
     this.#hasPicture = false;
     this.#hasRestarted = false;
     this.#wasFaulty = false;
+    this.#hadWarnings = false;
     this.ofOthers.value = { message: '' };
   }
 
@@ -71,7 +73,9 @@ export class Status {
     if (this.#isOfOthersOld) this.ofOthers.value = { message: '' };
     this.ofModel.value = this.#describe(state);
     if (state.name === 'current') this.#hasRestarted = false;
-    if (state.name !== 'stopped') this.#wasFaulty = hasFault(state);
+    if (state.name === 'stopped') return;
+    this.#wasFaulty = hasFault(state);
+    this.#hadWarnings = state.name === 'current' && state.issues.length > 0;
   }
 
   /** Says something until after the next build. */
@@ -86,12 +90,14 @@ export class Status {
 
   #describe(state: Exclude<ModelState, { name: 'building' | 'unfinished' }>): StatusText {
     switch (state.name) {
-      case 'current':
+      case 'current': {
         if (this.#hasRestarted) {
           return { message: 'The model stopped unexpectedly and was built again.' };
         }
         // One sees that the problem has gone.
-        return { message: '', ...(this.#wasFaulty && { spoken: 'The model is right again.' }) };
+        const isMended = this.#wasFaulty || (this.#hadWarnings && state.issues.length === 0);
+        return { message: '', ...(isMended && { spoken: 'The model is right again.' }) };
+      }
       case 'faulty': {
         if (!hasFault(state)) {
           return { message: this.#hasPicture ? 'You see the model’s last good shape.' : '' };
