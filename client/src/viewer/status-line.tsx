@@ -1,11 +1,11 @@
 import type { Status, StatusText } from './status.ts';
 
-/** Screen readers say what changes, but not each second that passes, and also what others see elsewhere. */
+/** Screen readers say the sentence that changes, but not each second that passes, and also what others see elsewhere. */
 export function StatusLine({ status }: { readonly status: Status }) {
   const texts = [status.ofModel.value, status.ofOthers.value];
   return (
     <>
-      <div class="spoken" role="status">
+      <div class="spoken" role="status" aria-atomic="false">
         {texts.map(({ message, spoken = message, warnings = [] }, index) => (
           <p key={index}>{[spoken, ...warnings].join(' ')}</p>
         ))}
