@@ -59,6 +59,7 @@ function isInText(event: Event): boolean {
   const [target] = event.composedPath(); // for a field in one of the shell's dialogs, `event.target` is the dialog's host
   return (
     target instanceof Element &&
+    !target.matches('[type=range], [type=checkbox], [type=radio]') &&
     target.closest('input, textarea, [contenteditable], .text') !== null
   );
 }

@@ -49,3 +49,20 @@ test('a dropped file leaves the text alone, and what opens by a click opens by t
     await app.until(`document.querySelector('${opened}') !== null`);
   }
 });
+
+test('Ctrl+A on a slider marks nothing, and in a field the number', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'bar.scad'), 'width = 60; // [10:100]\ncube(width);\n');
+  await app.openModel('bar.scad');
+  await app.until(`document.querySelector('#parameters [type="range"]') !== null`);
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const markAll = async (field: string) => {
+    await app.inPage(`document.querySelector('#parameters ${field}').focus()`);
+    const key = { key: 'a', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 };
+    await debug('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown', commands: ['selectAll'] });
+    await debug('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+    return app.inPage('getSelection().toString()');
+  };
+  expect(await markAll('[type="range"]')).toBe('');
+  expect(await markAll('[inputmode="decimal"]')).toBe('60');
+});
