@@ -205,7 +205,7 @@ async function prepareFolder(given: string, workspaceRoot: string): Promise<stri
   }
   const names = await readdir(folder).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') {
-      const message = `There is no folder ${folder}. Is the disk connected?`;
+      const message = `There is no folder ${folder}. Is the disk connected? If it has another path now, choose it by “A folder …”.`;
       throw new CodedError('FOLDER_MISSING', message);
     }
     throw error;
