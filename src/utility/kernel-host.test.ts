@@ -24,7 +24,7 @@ afterAll(async () => {
 const stage = {
   'box.js': `
     const { cuboid } = require('@jscad/modeling').primitives;
-    module.exports = { main: () => cuboid({ size: [1 + (Date.now() % 1_000_000), 1, 1] }) };`,
+    module.exports = { main: () => cuboid({ size: [1 + (Date.now() % 10_000) / 10, 1, 1] }) };`,
 };
 
 /** Starts processes as the application does, which share the store. */
