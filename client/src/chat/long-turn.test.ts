@@ -90,8 +90,9 @@ test('the end of a long chat stays in view unless the person reads further up, a
 
   await say('Read on'); // brings the end back
   const isAtEnd = `${list}.scrollHeight - ${list}.scrollTop - ${list}.clientHeight < 2`;
+  // A row that arrives just after the wheel has turned would leave the end out of view.
   await app.until(
-    `[...${list}.querySelectorAll('.words')].at(-1).textContent === 'Read on' && ${isAtEnd}`,
+    `${list}.textContent.split('Read on').at(-1).includes('notes.txt') && ${isAtEnd}`,
   );
   // Over a long piece of code, the wheel moves that and not the list.
   await app.inPage(`${list}.dispatchEvent(new WheelEvent('wheel', { deltaY: -50 }))`);
