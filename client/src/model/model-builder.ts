@@ -12,7 +12,7 @@ import { reasonOf } from '../reason-of.ts';
 import { describeOnNewHost } from './lone-description.ts';
 import type { Look, ShownPicture } from './look.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
-import type { ExportChoice, Format, Picture } from './offers.ts';
+import type { ExportChoice, Format, Picture, PictureChoice } from './offers.ts';
 import { UsedFiles } from './used-files.ts';
 
 export interface Model {
@@ -140,9 +140,9 @@ export class ModelBuilder {
     return this.#host.export(format);
   }
 
-  async readPicture(look: Look): Promise<ShownPicture> {
+  async readPicture(chosen: PictureChoice): Promise<ShownPicture> {
     if (!this.#host) throw new Error('The model isn’t being built.');
-    return this.#host.readPicture(look);
+    return this.#host.readPicture(chosen);
   }
 
   async convert(conversion: TranscodeInput): Promise<TranscodeResult> {

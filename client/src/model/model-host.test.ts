@@ -47,11 +47,14 @@ function openModel() {
     const { name } = await built;
     return [name, countShapes(look.shown.value)];
   };
-  /** Reads the picture at once, while the model is still built. */
+  /** Reads the picture at once, while the model is still built, and looks away. */
   const editAndRead = async (text: string) => {
     await files.writeFile('box.scad', text);
     host.buildAnew();
-    return countShapes(await host.readPicture(look));
+    host.show(look);
+    const reading = host.readPicture(look.shown.value!.picture);
+    host.leave(look);
+    return countShapes(await reading);
   };
   return { edit, editAndRead };
 }

@@ -22,6 +22,7 @@ import {
   type BuiltModel,
   type ExportChoice,
   type Picture,
+  type PictureChoice,
 } from './offers.ts';
 import { reasonOfEnd } from './reason-of-end.ts';
 
@@ -156,9 +157,7 @@ export class ModelHost {
 
   /** Keeps the look's picture current, which is the one that it chose if the model has it. */
   show(look: Look): void {
-    const { value: chosen } = look.chosen;
-    const picture =
-      this.#pictures.find((offered) => isSamePicture(offered, chosen)) ?? this.#pictures[0];
+    const picture = this.#pictureFor(look.chosen.value);
     const before = this.#looks.get(look);
     if (before && isEqual(before.picture, picture)) return;
     before?.view.close();
@@ -182,13 +181,11 @@ export class ModelHost {
     }
   }
 
-  /**
-   * Exports the look's picture as the model is by now. What the look shows may be older, as while a slow model is built.
-   */
-  async readPicture(look: Look): Promise<ShownPicture> {
+  /** Exports a picture as the model is by now. What is seen may be older, as while a slow model is built. */
+  async readPicture(chosen: PictureChoice): Promise<ShownPicture> {
     this.#exports += 1;
     try {
-      return await this.#readLatest(look);
+      return await this.#readLatest(chosen);
     } finally {
       this.#exports -= 1;
     }
@@ -215,18 +212,36 @@ export class ModelHost {
     void this.#client.terminate();
   }
 
-  async #readLatest(look: Look): Promise<ShownPicture> {
+  async #readLatest(chosen: PictureChoice): Promise<ShownPicture> {
+    const document = this.#document!;
     for (;;) {
-      const built = await this.#document!.evaluation();
+      const built = await document.evaluation();
       if (built.superseded) continue;
       if (!built.evaluation.success) throw new Error(reasonIn(built.evaluation.issues));
-      const { picture, view } = this.#looks.get(look)!;
-      const outcome = await view.read();
+      const picture = this.#pictureFor(chosen)!;
+      const view = this.#openView(document, picture); // that of a look ends when the person turns to another picture
+      const outcome = await view.read().finally(() => view.close());
       if (outcome.superseded) continue;
       const { rendering } = outcome;
       if (!rendering.success) throw new Error(reasonIn(rendering.issues));
       return { picture, content: rendering.artifact.content as Uint8Array | string };
     }
+  }
+
+  /** The one that was chosen if the model has it, or else its first one. */
+  #pictureFor(chosen: PictureChoice | undefined): Picture | undefined {
+    return this.#pictures.find((offered) => isSamePicture(offered, chosen)) ?? this.#pictures[0];
+  }
+
+  #openView(
+    document: RuntimeDocument,
+    { view, instance, hasThemes }: Picture,
+  ): RuntimeDocumentView {
+    return document.view({
+      view,
+      ...(instance !== undefined && { instance }),
+      ...(hasThemes && { options: this.#theme }),
+    });
   }
 
   get #theme() {
@@ -240,12 +255,7 @@ export class ModelHost {
   }
 
   #subscribe(look: Look, picture: Picture): Subscription {
-    const { view: id, instance, hasThemes } = picture;
-    const view = this.#document!.view({
-      view: id,
-      ...(instance !== undefined && { instance }),
-      ...(hasThemes && { options: this.#theme }),
-    });
+    const view = this.#openView(this.#document!, picture);
     view.on('status', (status) => {
       if (status === 'rendering') this.#rendering.add(view);
       else this.#rendering.delete(view);

@@ -116,7 +116,11 @@ export class OpenModel implements ModelListener {
   async export(format: ExportChoice): Promise<ExportResult> {
     // Its builder may work for another model by then.
     if (this.#isClosed) throw new Error(`${this.path} isn’t open any more.`);
-    const result = this.#builder.export(format);
+    return this.finish(this.#builder.export(format));
+  }
+
+  /** Stays open until an export has ended, though the person turns to another model. */
+  async finish<Result>(result: Promise<Result>): Promise<Result> {
     this.#exports.add(result);
     try {
       return await result;
@@ -130,10 +134,10 @@ export class OpenModel implements ModelListener {
     return this.#exports.size > 0 ? Promise.allSettled(this.#exports) : undefined;
   }
 
-  /** The look's picture as the model is by now. */
-  async readPicture(look: Look): Promise<ShownPicture> {
+  /** A picture as the model is by now. */
+  async readPicture(chosen: PictureChoice): Promise<ShownPicture> {
     if (this.#isClosed) throw new Error(`${this.path} isn’t open any more.`);
-    return this.#builder.readPicture(look);
+    return this.#builder.readPicture(chosen);
   }
 
   /** Makes another format of a file, such as a drawing. */

@@ -79,7 +79,9 @@ export function ExportMenu(props: ExportMenuProps) {
           (isPainted(drawing) ? (['svg'] as const) : (['svg', 'dxf'] as const)).map((to) => (
             <MenuEntry
               key={to}
-              onChoose={() => void exportDrawing(model, state.look.value!, { to, status })}
+              onChoose={() =>
+                void exportDrawing(model, state.look.value!.shown.value!.picture, { to, status })
+              }
             >
               Drawing ({to.toUpperCase()})
             </MenuEntry>

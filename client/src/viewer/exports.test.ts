@@ -1,6 +1,5 @@
 import type { SaveFilesRequest } from '@zorlen/page-channels';
 import { expect, test, vi } from 'vitest';
-import { Look } from '../model/look.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges } from '../model/picture-changes.ts';
 import { exportDrawing, exportModel } from './exports.ts';
@@ -30,6 +29,7 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
     firstPicture: { value: { sources: { files } } },
     issues: { value: [] },
     offers: { value: { pictures: [] } },
+    finish: (result: Promise<unknown>) => result,
     readPicture: async () => ({ picture: { title: 'Drawing' }, content: drawing }),
     async export() {
       change('while it is exported');
@@ -45,7 +45,7 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
     },
   });
   const status = new Status({} as never);
-  if (kind === 'drawing') await exportDrawing(model, new Look(), { to: 'svg', status });
+  if (kind === 'drawing') await exportDrawing(model, { view: 'drawing' }, { to: 'svg', status });
   else {
     const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
     await exportModel(model, stl as never, { status, ...more });

@@ -2,8 +2,7 @@ import { fileNameOf, isEqual, type JsonObject } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { ExportFile } from '@zorlen/runtime';
 import { reasonIn } from '../model/issue-list.ts';
-import type { Look } from '../model/look.ts';
-import type { Format } from '../model/offers.ts';
+import type { Format, PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges, tellChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
@@ -94,22 +93,19 @@ export async function previewModel(model: OpenModel, usdz: Format, status: Statu
 /** Has the person choose where the drawing goes that they see, as the model is by now. */
 export async function exportDrawing(
   model: OpenModel,
-  look: Look,
+  chosen: PictureChoice,
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
   status.say('Exporting the drawing …');
   try {
-    const { picture, content } = await model.readPicture(look);
-    if (typeof content !== 'string') throw new Error(`“${picture.title}” isn’t a drawing.`);
-    const { value: group } = model.parameters.activeGroup;
+    const { title, group, files, tellNewShape } = await model.finish(
+      makeDrawing(model, chosen, to),
+    );
     const drawings = model.offers.value.pictures.filter(({ kind }) => kind === 'drawing');
-    const tellNewShape = followShape(model);
-    const file = drawingFile(content);
-    const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
     status.say('Choose where the drawing goes …');
     const saved = await saveExport(model.path, files, {
       group,
-      drawing: drawings.length > 1 ? picture.title : undefined,
+      drawing: drawings.length > 1 ? title : undefined,
       sources: sourcesOf(model),
     });
     status.say(saved?.message ?? '', { warnings: saved ? [tellNewShape()].filter(Boolean) : [] });
@@ -167,6 +163,17 @@ async function takePicture(
     options: Object.fromEntries(own),
   });
   return result.success ? { ...result, files: result.data } : result;
+}
+
+async function makeDrawing(model: OpenModel, chosen: PictureChoice, to: 'svg' | 'dxf') {
+  const { picture, content } = await model.readPicture(chosen);
+  const { title } = picture;
+  if (typeof content !== 'string') throw new Error(`“${title}” isn’t a drawing.`);
+  const { value: group } = model.parameters.activeGroup;
+  const tellNewShape = followShape(model);
+  const file = drawingFile(content);
+  const files = to === 'svg' ? [file] : await convertDrawing(model, file, to);
+  return { title, group, files, tellNewShape };
 }
 
 async function convertDrawing(
