@@ -274,6 +274,7 @@ async function settleFormer(folder) {
     // The folder's own come last, since their list tells that all are there.
     for (const name of [...names, 'node_modules']) {
       const path = join(folder, decodeURIComponent(name));
+      if (!existsSync(dirname(path))) continue; // this version has no such folder
       await rm(path, { recursive: true, force: true });
       renameSync(join(former, name), path);
     }

@@ -160,13 +160,15 @@ test.runIf(process.platform === 'linux')(
     expect(clone.start()).toEqual(installed);
     clone.write(program, 'former');
     clone.write('packages/openscad/node_modules/a.js', 'former');
+    clone.write('packages/later/node_modules/a.js', 'former');
     const read = () =>
       [program, 'packages/openscad/node_modules/a.js'].map((name) =>
         readFileSync(clone.path(name), 'utf8'),
       );
 
     clone.write('package-lock.json', '{"version":"2"}');
-    for (const end of ['exit 1', endStart]) {
+    const goBack = 'rm -r packages/later'; // as Git does with a version that doesn't have it yet
+    for (const end of ['exit 1', goBack + endStart]) {
       clone.write('../programs/npm', `#!/bin/sh${npmOnTrain}\n${end}`);
       expect(clone.start().status).not.toBe(0);
       clone.write('../programs/npm', `#!/bin/sh${npmOnTrain}\nexit 1`);
