@@ -1,6 +1,7 @@
 // Brings what the commands need. It runs before them with whatever Node.js the machine has, so it
 // stays plain JavaScript that Node.js 20 reads; everything after it runs with the pinned one.
 import { spawn, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import {
   copyFileSync,
   existsSync,
@@ -14,8 +15,8 @@ import {
   statSync,
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { connect } from 'node:net';
-import { homedir } from 'node:os';
+import { connect, createServer } from 'node:net';
+import { homedir, tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -34,7 +35,13 @@ const installs = [
   // Their newest versions need each other's packages in versions of their own.
   join(root, 'libs', 'external-agents', 'adapters'),
 ];
-if (!isWindows) await Promise.all(installs.map(settleFormer)); // an install may have been cut short
+// Here a start listens while it installs packages. Paths of sockets must be short, and those of clones may be long.
+const clone = createHash('sha256').update(`${process.getuid?.()} ${root}`).digest('hex');
+const installAddress = join(tmpdir(), `qiv-install-${clone.slice(0, 16)}`);
+if (!isWindows) {
+  await outwaitOtherInstall();
+  await Promise.all(installs.map(settleFormer)); // an install may have been cut short
+}
 const folders = installs.filter(lacksPackages);
 if (folders.length > 0 && (await isInUse())) {
   console.error('An older Qiv is still running. Quit it, then start again.');
@@ -42,9 +49,11 @@ if (folders.length > 0 && (await isInUse())) {
 }
 await bringSystemPackages();
 if (isWindows) removeReplaced();
+const letOthersGoOn = !isWindows && folders.length > 0 ? keepOthersWaiting() : undefined;
 if (folders.length > 0) console.log('Installing packages …');
 if (isWindows && folders.includes(root)) moveRunningNode();
 const results = await Promise.all(folders.map(installPackages)); // mostly they wait for the network and the disk
+letOthersGoOn?.();
 const missed = folders.filter((_, index) => !results[index]);
 if (missed.length > 0) {
   console.error(
@@ -71,6 +80,29 @@ function canStartWithout(missed) {
     process.env.npm_lifecycle_event === 'start' &&
     missed.every((folder) => folder !== root && !existsSync(installedList(folder)))
   );
+}
+
+/** People start again where nothing seems to happen. An npm that fails would remove what another start has put back. */
+function outwaitOtherInstall() {
+  return new Promise((resolve) => {
+    const other = connect(installAddress, () => {
+      console.log('Another start is installing packages. Waiting for it …');
+    });
+    other.on('error', () => {}); // there is none
+    other.on('close', resolve);
+  });
+}
+
+function keepOthersWaiting() {
+  const others = new Set();
+  const server = createServer((other) => others.add(other.on('error', () => {})));
+  server.on('error', () => {}); // then they don't wait
+  rmSync(installAddress, { force: true }); // a start that was ended has left it
+  server.listen(installAddress);
+  return () => {
+    server.close();
+    for (const other of others) other.destroy();
+  };
 }
 
 /** Whether a running Qiv would lose its packages, or wouldn't let this one start. */

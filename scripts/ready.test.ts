@@ -73,6 +73,15 @@ function cloneOn(platform: string, version: string) {
   const system = join(home, 'system.mjs');
   write(system, `Object.defineProperty(process, 'platform', { value: '${platform}' });`);
   const data = join(home, 'data');
+  const startOf = (command: string) => ({
+    args: ['--import', system, join(root, 'scripts/ready.mjs')],
+    env: {
+      PATH: `${programs}:${process.env['PATH']}`,
+      comspec: 'cmd.exe',
+      QIV_USER_DATA: data,
+      npm_lifecycle_event: command,
+    },
+  });
   return {
     /** Has a running Qiv use the data folder, which was started from another one or this. */
     async run(program = root) {
@@ -91,18 +100,17 @@ function cloneOn(platform: string, version: string) {
     },
     /** The command is that of npm which needs the packages. */
     start(command = 'start') {
-      const args = ['--import', system, join(root, 'scripts/ready.mjs')];
-      const env = {
-        PATH: `${programs}:${process.env['PATH']}`,
-        comspec: 'cmd.exe',
-        QIV_USER_DATA: data,
-        npm_lifecycle_event: command,
-      };
+      const { args, env } = startOf(command);
       const { status, stdout, stderr } = spawnSync(process.execPath, args, {
         env,
         encoding: 'utf8',
       });
       return { status, said: stdout + stderr };
+    },
+    /** Starts without waiting for the end. */
+    begin() {
+      const { args, env } = startOf('start');
+      return spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'ignore'] });
     },
   };
 }
@@ -190,6 +198,29 @@ test.runIf(process.platform === 'linux')(
     expect(clone.start()).toEqual(installed);
     expect(readFileSync(clone.path(program), 'utf8')).toBe('');
     expect(existsSync(clone.path('.replaced'))).toBe(false);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'two starts without a network leave the packages that there are',
+  async () => {
+    const clone = cloneOn('linux', '26.15.1');
+    const program = 'node_modules/node/bin/node';
+    clone.write(program, '');
+    expect(clone.start().status).toBe(0);
+    clone.write(program, 'former');
+    clone.write('package-lock.json', '{"version":"2"}');
+    // As npm does, it ends by removing what it has begun.
+    const fail = 'until [ -e given-up ]; do sleep 0.1; done; rm -rf node_modules; exit 1';
+    clone.write('../programs/npm', `#!/bin/sh${npmOnTrain}\n${fail}`);
+    const first = clone.begin();
+    await once(first.stdout, 'data');
+    const second = clone.begin();
+    const [said] = await once(second.stdout, 'data');
+    clone.write('given-up', '');
+    await Promise.all([once(first, 'exit'), once(second, 'exit')]);
+    expect(String(said)).toMatch('Another start is installing packages.');
+    expect(readFileSync(clone.path(program), 'utf8')).toBe('former');
   },
 );
 
