@@ -192,4 +192,17 @@ test('each chat goes on with the agent that the person talked to in it, also rig
     });
     expect(answering).toEqual(['grok', undefined, 'grok', undefined, undefined]);
   }
+
+  found = Promise.withResolvers();
+  const impatient = begin();
+  impatient.show('grok’s');
+  impatient.draft.value = 'Drill a hole';
+  const waiting = impatient.send();
+  impatient.agents.choose(undefined);
+  await impatient.send();
+  impatient.draft.value = 'Then rou';
+  found.resolve([grok]);
+  await waiting;
+  expect(say).toHaveBeenLastCalledWith('Drill a hole', expect.anything(), [], {});
+  expect(impatient.draft.value).toBe('Then rou');
 });

@@ -161,9 +161,11 @@ export class ChatState {
   async send(): Promise<void> {
     const { looking } = this.agents;
     const { value: shown } = this.chat;
+    const { value: written } = this.draft;
     if (looking) {
       await looking; // else the words would go to a model that the person hasn't chosen
       if (shown && this.chat.value !== shown) return; // they stay in their chat
+      if (this.draft.value !== written) return; // the person writes on, or has sent them to somebody else
     }
     const { value: chat } = this.chat;
     const { value: answerer } = this.answerer;
