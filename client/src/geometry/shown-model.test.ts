@@ -87,6 +87,9 @@ test('a group without shapes is none that can be hidden', async () => {
   ];
   const model = await ShownModel.load(writeGlb({ nodes }));
   expect(model.filledParts.map(({ name }) => name)).toEqual(['lid', 'plate']);
+  // It may have had a shape when the person hid it.
+  model.hide(new Set(model.parts.slice(1).map(({ id }) => id)));
+  expect(model.hiddenParts.map(({ name }) => name)).toEqual(['plate']);
 });
 
 test('a part that is turned is as large as it lies there, not as a box around its box', async () => {

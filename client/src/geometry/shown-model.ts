@@ -151,7 +151,9 @@ export class ShownModel {
 
   /** What the person has hidden: a group by its own name, without those of its parts. */
   get hiddenParts(): readonly Part[] {
-    return this.parts.filter(({ node }) => !node.visible && (!node.parent || isSeen(node.parent)));
+    return this.filledParts.filter(
+      ({ node }) => !node.visible && (!node.parent || isSeen(node.parent)),
+    );
   }
 
   /** A box that holds all that is seen. It is found at once, but turned parts may be smaller than it says. */
