@@ -42,7 +42,7 @@ export async function exportModel(
     const { value: group } = model.parameters.activeGroup;
     const values = changedValues(model);
     const result = sight?.seenGlb
-      ? await takePicture(model, sight.seenGlb, { target, options })
+      ? await model.finish(takePicture(model, sight.seenGlb, { target, options }))
       : await model.export({ target, options });
     if (!result.success) {
       const reasons = [reasonIn(result.issues)];
