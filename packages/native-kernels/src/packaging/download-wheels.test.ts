@@ -39,15 +39,24 @@ test.runIf(hasPip)('pip brings what a lock pins, however the person has set it u
   expect(await download(sha256)).toMatchObject([{ name, origin }]);
 });
 
-test.runIf(hasPip)('a download without a network says so in words for people', async () => {
-  const root = mkdtempSync(join(tmpdir(), 'qiv-wheels-'));
-  onTestFinished(() => rmSync(root, { recursive: true }));
-  const lock = join(root, 'tiny.lock');
-  const digest = '0'.repeat(64);
-  writeFileSync(lock, `--index-url http://127.0.0.1:1/\ntiny==1 --hash=sha256:${digest}\n`);
-  vi.stubEnv('PIP_RETRIES', '1');
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const download = downloadWheels({ python, lock, folder: root, sitePackages: 'python/lib' });
-  const message = 'Python’s pip has no connection. Try again when you are online.';
-  await expect(download).rejects.toMatchObject({ code: 'DOWNLOAD_FAILED', message });
-});
+test.runIf(hasPip)(
+  'a download says in words for people that there is no network, and blames it for nothing else',
+  async () => {
+    const root = mkdtempSync(join(tmpdir(), 'qiv-wheels-'));
+    onTestFinished(() => rmSync(root, { recursive: true }));
+    const lock = join(root, 'tiny.lock');
+    const digest = '0'.repeat(64);
+    writeFileSync(lock, `--index-url http://127.0.0.1:1/\ntiny==1 --hash=sha256:${digest}\n`);
+    vi.stubEnv('PIP_RETRIES', '1');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const download = () =>
+      downloadWheels({ python, lock, folder: root, sitePackages: 'python/lib' });
+    const message = 'Python’s pip has no connection. Try again when you are online.';
+    await expect(download()).rejects.toMatchObject({ code: 'DOWNLOAD_FAILED', message });
+
+    // Another source answers, and has the wrong file.
+    spawnSync(python, ['-c', packTiny, join(root, 'tiny-1-py3-none-any.whl')]);
+    vi.stubEnv('PIP_FIND_LINKS', root);
+    await expect(download()).rejects.toThrow(/DO NOT MATCH/);
+  },
+);

@@ -66,6 +66,9 @@ export async function downloadWheels(download: WheelDownload): Promise<Dependenc
   );
 }
 
+/** What may end a download after its connection was lost for a moment. */
+const endsAlsoOnline = /No space left on device|DO NOT MATCH THE HASHES/;
+
 async function runPython(
   python: string,
   args: readonly string[],
@@ -76,9 +79,10 @@ async function runPython(
   const [exitCode] = await once(child, 'close');
   const [said, complaint] = await output;
   if (exitCode === 0) return said;
+  const errors = complaint.split('\n').filter((line) => line.startsWith('ERROR: '));
   // Pip goes on without a connection, and then complains that there are no files.
   const broken = /after connection broken by '(.+)': /.exec(complaint)?.[1];
-  if (broken !== undefined) {
+  if (broken !== undefined && !errors.some((line) => endsAlsoOnline.test(line))) {
     // A certificate or a proxy is worth telling. Else pip names an object of its own.
     const isOffline = /^(?:NewConnection|NameResolution|ConnectTimeout|ReadTimeout)Error/.test(
       broken,
@@ -86,7 +90,6 @@ async function runPython(
     const detail = isOffline ? '. Try again when you are online.' : `: ${broken}`;
     throw new PreparationError('DOWNLOAD_FAILED', `Python’s pip has no connection${detail}`);
   }
-  const errors = complaint.split('\n').filter((line) => line.startsWith('ERROR: '));
   const reason = errors.length > 0 ? errors.join('\n') : complaint.slice(-2000).trim();
   const message = `Python’s pip couldn’t bring the library. ${reason}`;
   throw new PreparationError('DOWNLOAD_FAILED', message);
