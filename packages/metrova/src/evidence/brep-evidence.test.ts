@@ -58,10 +58,15 @@ test('a slot is no hole, and lugs in a row have one each', async () => {
   const plate = box(0, 0, 0, 40, 20, 30);
   const slot = cut(plate, rod(10, 30), rod(30, 30), box(10, 7.5, 0, 20, 5, 30));
   expect(cylindersOf(slot)).toEqual([]);
-  const { judge } = matchers.toHaveCylinder;
-  expect(judge(new BrepEvidence(oc, slot), { diameter: 5, kind: 'hole' }, [])).toMatchObject({
-    diagnostic: { message: expect.stringContaining('goes round by half or less') as string },
-  });
+  const problemOf = async (shape: ReturnType<typeof box>) => {
+    const { judge } = matchers.toHaveCylinder;
+    const expected = { diameter: 5, kind: 'hole' } as const;
+    return (await judge(new BrepEvidence(oc, shape), expected, [])).diagnostic?.message;
+  };
+  expect(await problemOf(slot)).toMatch(/goes round by half or less\.$/);
+  const axis = new oc.gp_Ax2(new gp_Pnt(5, 4, 0), new gp_Dir(0, 0, 1));
+  const drilled = cut(slot, new BRepPrimAPI_MakeCylinder(axis, 2, 30).Shape());
+  expect(await problemOf(drilled)).toMatch(/by half or less\. The nearest whole hole has 4 mm\.$/);
   const fork = cut(plate, box(0, 0, 10, 40, 20, 10), rod(10, 30), rod(30, 30));
   expect(cylindersOf(fork)).toEqual(['hole', 'hole', 'hole', 'hole']);
   expect(cylindersOf(cut(plate, rod(10, 12), box(0, 0, 0, 10, 1, 1)))).toEqual(['hole']);

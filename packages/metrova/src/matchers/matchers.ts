@@ -345,16 +345,19 @@ function judgeCylinders(
     const message = `The model has ${fitting.length} ${noun}s ${wanted}${where}, but should have ${count}.`;
     return failed(actual, message, { expected: count!, actual: fitting.length });
   }
-  if (partialCylinders.filter(isPlaced).some(isMeant)) {
-    const message = `The model has no ${noun} ${wanted}${where}: the wall of this size goes round by half or less.`;
-    return failed(actual, message, { expected: diameter });
-  }
   const nearest = placed.toSorted(
     (one, other) => Math.abs(one.diameter - diameter) - Math.abs(other.diameter - diameter),
   )[0];
+  const found =
+    nearest && formatApart(nearest.diameter, diameter - tolerance, diameter + tolerance);
+  if (partialCylinders.filter(isPlaced).some(isMeant)) {
+    // The wall may also be a rounded edge, and what was meant have another size.
+    const whole = found === undefined ? '' : ` The nearest whole ${noun} has ${found} mm.`;
+    const message = `The model has no ${noun} ${wanted}${where}: the wall of this size goes round by half or less.${whole}`;
+    return failed(actual, message, { expected: diameter });
+  }
   if (!nearest) return failed(actual, `The model has no ${noun}${where}.`, { expected: diameter });
   const difference = nearest.diameter - diameter;
-  const found = formatApart(nearest.diameter, diameter - tolerance, diameter + tolerance);
   const message =
     `The model has no ${noun} ${wanted}${where}: the nearest has ${found} mm, ` +
     `${formatNumber(Math.abs(difference))} mm too ${difference < 0 ? 'little' : 'much'}.`;
