@@ -375,15 +375,18 @@ test('parts have the values that people write, and those that the compiler misre
     R47: 0.47,
     '10k\u2126': 10_000, // the sign for ohms, and not the Greek letter
     '4.7 kOhm': 4700,
+    '100R': 100,
+    '+5k': 5000,
     '0': 0,
   };
-  const misread = ['1k 5%', '1,000', '1e3', 'ten'];
+  const misread = ['1k 5%', '1,000', '1e3', 'ten', '1meg', '4.7kohms'];
   const { handle, problems } = await evaluate(`() => (
     <group>
       ${[...Object.keys(values), ...misread]
         .map((value, index) => `<resistor name="R${index}" resistance="${value}" />`)
         .join('')}
       <capacitor name="C1" capacitance="4u7" />
+      <capacitor capacitance="100nf" />
     </group>
   )`);
   const parts = elementsOf(handle.circuitJson, 'source_component');
@@ -394,7 +397,8 @@ test('parts have the values that people write, and those that the compiler misre
   expect(parts.find(({ name }) => name === 'C1')).toMatchObject({ capacitance: 4.7e-6 });
   expect(
     problems.flatMap((problem) => /^warning: .* can't be read: "(.*?)"/.exec(problem)?.[1] ?? []),
-  ).toEqual(misread);
+  ).toEqual([...misread, '100nf']);
+  expect(problems).toContainEqual(expect.stringContaining('A part has a capacitance that can'));
 });
 
 test('a footprint that the circuit imports from a file is told to be missing by its name', async () => {

@@ -29,11 +29,15 @@ function withPoint(quantity: string): string {
     );
 }
 
+/** What the compiler reads as it is meant. It ignores other units, also their prefixes: "100nf" would be 100 F. */
+const readable =
+  /^\s*[-+]?(?:\d+\.?\d*|\.\d+)\s*(?:[TGMKkmuµμnpf]?(?:Ω|[Oo]hm|F|H|Hz)?|[Mm]egohm|milliohm|R|[Oo]hms|OHMS?)\s*$/;
+
 /** The compiler takes "1k 5%" for 1 Ω, and says nothing. */
 export function warnOfQuantities(components: readonly CircuitComponent[]): CircuitElement[] {
   return components.flatMap(({ props, source_component_id }) =>
     textsIn(props ?? {})
-      .filter(([, text]) => !/^\s*-?(?:\d+\.?\d*|\.\d+)\s*[^\d\s.,]*\s*$/.test(text))
+      .filter(([, text]) => !readable.test(text))
       .map(([name, text]) => ({
         type: 'source_invalid_component_property_error',
         error_type: 'source_invalid_component_property_error',
@@ -41,7 +45,7 @@ export function warnOfQuantities(components: readonly CircuitComponent[]): Circu
         source_component_id,
         property_name: name,
         property_value: text,
-        message: `${String(props!['name'])} has a ${name} that can't be read: "${text}". Write only a number and its unit, such as "4.7k".`,
+        message: `${String(props!['name'] ?? 'A part')} has a ${name} that can't be read: "${text}". Write only a number and its unit, such as "4.7k" or "100nF".`,
       })),
   );
 }
