@@ -414,6 +414,19 @@ test.for([
   expect(result.volume).toBeCloseTo(volume, 4);
 });
 
+test('a file may have ten thousand bodies', async () => {
+  const vertices = triangles.flat().map((corner) => corners[corner]!);
+  const bodies = Array.from({ length: 10_000 }, (_, body) =>
+    vertices.map(
+      ([x, y, z]) => `vertex ${x! + 3 * (body % 100)} ${y! + 3 * Math.floor(body / 100)} ${z}`,
+    ),
+  );
+  const files = { 'a.stl': `solid a\n${bodies.flat().join('\n')}` };
+  const { volume, diagnostics } = await renderModel('import("a.stl");', { files });
+  expect(diagnostics).toEqual([]);
+  expect(volume).toBeCloseTo(40_000, 3);
+});
+
 test('a file with a gap is told by its present name and place, also when it was read before', async () => {
   const engine = new OpenScadEngine();
   const binaryFiles = (name: string) => new Map([[name, openStl]]);
