@@ -65,6 +65,26 @@ test('problems leave room for the picture, and measurements are drawn into it', 
   await app.press('.toolbar', 'Measure');
 });
 
+test('a narrow view, as one of three side by side, still tells what became of its export', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'plate.scad'), 'cube([123.25, 118.75, 40.5]);');
+  await app.openModel('plate.scad');
+  await app.until(`document.querySelector('.size')?.textContent.includes('123.25')`);
+  const setWidth = async (width: string) => {
+    await app.inPage(`document.querySelector('.viewer').style.width = '${width}'`);
+  };
+  onTestFinished(() => setWidth('')); // the next test has the same page
+  await setWidth('9rem');
+  await app.press('.formats', 'STL');
+  await app.until(`{
+    const words = Array.from(document.querySelectorAll('.status span'));
+    const saved = words.find(({ textContent }) => textContent.startsWith('Saved plate.stl'));
+    const { left, right } = document.querySelector('.viewer').getBoundingClientRect();
+    const place = saved?.getBoundingClientRect();
+    place?.left >= left && place.right <= right;
+  }`);
+});
+
 test('the part under the pointer is named, and a double click measures it once', async () => {
   const { app, folder } = await openProject();
   writeFileSync(
