@@ -51,6 +51,28 @@ test('a radius of 0 leaves edges and corners sharp', () => {
   }
 });
 
+test('corners are rounded and bevelled until nothing is left of a side', () => {
+  const areaOf = (drawing: Drawing) =>
+    measureVolume((drawing.sketchOnPlane() as Sketch).extrude(1));
+  const round = 4 - Math.PI; // what four corners lose by a radius of 1
+  for (const [width, height] of [
+    [40, 30],
+    [30, 40],
+    [30, 30],
+    [42.3, 7.1],
+  ] as const) {
+    const radius = Math.min(width, height) / 2;
+    const plate = () => drawRoundedRectangle(width, height);
+    const fillet = plate().fillet(radius);
+    expect(areaOf(fillet)).toBeCloseTo(width * height - round * radius ** 2, 5);
+    expect([fillet.boundingBox.width, fillet.boundingBox.height]).toEqual([
+      expect.closeTo(width, 4),
+      expect.closeTo(height, 4),
+    ]);
+    expect(areaOf(plate().chamfer(radius))).toBeCloseTo(width * height - 2 * radius ** 2, 5);
+  }
+});
+
 test('a solid that is combined with a flat shape tells how to make that solid', () => {
   const tools = { 'by sketchOnPlane': drawCircle(2), 'by extrude': drawCircle(2).sketchOnPlane() };
   for (const verb of ['cut', 'fuse', 'intersect'] as const) {

@@ -24,6 +24,7 @@ import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
 import { drawUprightSlots } from './upright-slots.ts';
 import { explainUsedShapes } from './used-shapes.ts';
+import { roundWholeSides } from './whole-sides.ts';
 
 let loading: Promise<ReplicadLibrary> | undefined; // its classes are changed once
 
@@ -51,6 +52,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   combineByFaces(library);
   offsetWholeOutlines(library);
   refuseEmptyLines(library);
+  roundWholeSides(library);
   keepSharpCorners(library);
   meshEdgesAnew(library);
   const changed = {
