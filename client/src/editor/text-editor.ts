@@ -1,4 +1,4 @@
-import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete';
+import { closeBrackets, closeBracketsKeymap, completionStatus } from '@codemirror/autocomplete';
 import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
 import {
   bracketMatching,
@@ -194,12 +194,13 @@ const followingFocus = EditorView.domEventHandlers({
 });
 
 /**
- * Escape lets Tab out of the text until another key is pressed. The library gives people two seconds for that, and only
- * where Escape closes nothing. Whoever can't see the list of words that it closes would put blanks into the text.
+ * Escape lets Tab out of the text until another key is pressed; the library would give people two seconds for that. Where it
+ * closes the list of words, the next Tab still indents, as typing hands mean it.
  */
 const leavingByEscape = EditorView.domEventObservers({
   keydown({ key }, view) {
-    if (key === 'Escape') queueMicrotask(() => view.setTabFocusMode(A_DAY)); // after the library
+    if (key !== 'Escape' || completionStatus(view.state) === 'active') return;
+    queueMicrotask(() => view.setTabFocusMode(A_DAY)); // after the library
   },
 });
 

@@ -20,8 +20,8 @@ const sources = {
     'let i\nlet side = i\nmain(() => {\n  if (i) {\n    run([\n      i,\n    ]);\n  }\n});\nfor (let i = 0; i < 9; i++) {\n  run(i);\n}',
   ],
   'lamp.scad': [
-    'module lamp(\nh⌄\n) {\ndifference() {\ncube(h);\nsphere(1);\n}\n}\nla⌄⎋⇥⇤mp(5);',
-    'module lamp(\n  h\n) {\n  difference() {\n    cube(h);\n    sphere(1);\n  }\n}\nlamp(5);',
+    'module lamp(\nh⌄\n) {\ndifference() {\ncube(h);\nsphere(1);\n}\n}\nla⌄⎋⇥⎋⇥⇤= 5;',
+    'module lamp(\n  h\n) {\n  difference() {\n    cube(h);\n    sphere(1);\n  }\n}\nla  = 5;',
   ],
   'notes.md': [
     '- one\n- two\n\n1. a\n2. b\n\n<details>Text</details>',
