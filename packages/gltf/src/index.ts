@@ -28,6 +28,7 @@ export { transformGltfExportBytes, type GltfExportOptions } from './export-trans
 export { groupEdges } from './edge-groups.ts';
 export { drawFeatureEdges } from './edge-overlay.ts';
 export { detectEdges } from './feature-edges.ts';
+export { createGroups } from './groups.ts';
 export {
   axisVector,
   gltfFrame,
@@ -101,5 +102,5 @@ export {
   transformVertexArray,
   type VertexTransformOptions,
 } from './vertex-transforms.ts';
-export { weld, type MeshPart } from './weld.ts';
+export { weld, weldTriangles, type MeshPart } from './weld.ts';
 export { createEmptyGlb, createEmptyGltf, writeGlb, writeGltfJson } from './write-glb.ts';

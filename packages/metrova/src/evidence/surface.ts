@@ -1,3 +1,4 @@
+import { createGroups } from '@zorlen/gltf';
 import { pointAt, type Triangles } from './triangles.ts';
 import { cross, dot, lengthOf, minus } from './vectors.ts';
 
@@ -20,12 +21,7 @@ const FLAT_RADIANS = 1e-4;
 export function surfaceOf(triangles: Triangles): Surface {
   const { corners, points } = triangles;
   const count = corners.length / 3;
-  const parents = Uint32Array.from({ length: count }, (_, triangle) => triangle);
-  const rootOf = (triangle: number) => {
-    let root = triangle;
-    while (parents[root] !== root) root = parents[root] = parents[parents[root]!]!;
-    return root;
-  };
+  const groups = createGroups(count);
 
   const normals = Array.from({ length: count }, (_, triangle) => {
     const [a, b, c] = [0, 1, 2].map((corner) =>
@@ -50,7 +46,7 @@ export function surfaceOf(triangles: Triangles): Surface {
       continue;
     }
     firstAt.delete(edge); // where four triangles meet, they are two pairs
-    parents[rootOf(triangle)] = rootOf(neighbour);
+    groups.join(triangle, neighbour);
     const [one, other] = [normals[triangle]!, normals[neighbour]!];
     const angle = Math.atan2(lengthOf(cross(one, other)), dot(one, other));
     if (angle < FLAT_RADIANS || angle > BENT_RADIANS) continue;
@@ -60,7 +56,7 @@ export function surfaceOf(triangles: Triangles): Surface {
 
   const numbers = new Map<number, number>();
   const pieceOf = Uint32Array.from({ length: count }, (_, triangle) =>
-    numbers.getOrInsertComputed(rootOf(triangle), () => numbers.size),
+    numbers.getOrInsertComputed(groups.groupOf(triangle), () => numbers.size),
   );
   return {
     openEdges: firstAt.size,

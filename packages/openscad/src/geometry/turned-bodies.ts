@@ -1,3 +1,4 @@
+import { createGroups } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import type { GeometryKernel, Point3 } from './kernel.ts';
 import { joinedTriangles } from './meshes.ts';
@@ -38,18 +39,13 @@ function isWithin(body: Body, other: Body): boolean {
 /** The library's own `decompose` runs out of memory where there are 10,000 of them, such as the rings of chain mail. */
 function bodiesOf(mesh: Mesh): Body[] {
   const triangles = joinedTriangles(mesh);
-  const parents = Uint32Array.from({ length: mesh.numVert }, (_, corner) => corner);
-  const rootOf = (corner: number) => {
-    let root = corner;
-    while (parents[root] !== root) root = parents[root] = parents[parents[root]!]!;
-    return root;
-  };
+  const groups = createGroups(mesh.numVert);
   for (const [at, corner] of triangles.entries()) {
-    parents[rootOf(corner)] = rootOf(triangles[at - (at % 3)]!);
+    groups.join(corner, triangles[at - (at % 3)]!);
   }
   const bodies = new Map<number, Body>();
   for (let first = 0; first < triangles.length; first += 3) {
-    const body = bodies.getOrInsertComputed(rootOf(triangles[first]!), () => ({
+    const body = bodies.getOrInsertComputed(groups.groupOf(triangles[first]!), () => ({
       triangles: [],
       volume: 0,
       min: [Infinity, Infinity, Infinity],

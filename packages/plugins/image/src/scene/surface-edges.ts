@@ -1,4 +1,4 @@
-import { detectEdges, weld } from '@zorlen/gltf';
+import { detectEdges, weld, weldTriangles } from '@zorlen/gltf';
 
 export interface SurfacePiece {
   readonly positions: Float32Array;
@@ -16,28 +16,15 @@ export function findSurfaceEdges(pieces: readonly SurfacePiece[]): Float32Array[
     ({ positions, triangles }) => detectEdges(positions, triangles).positions,
   );
   if (pieces.length === 1) return edges;
-  const { positions, triangles } = joinPieces(pieces);
-  const { ids } = weld([detectEdges(positions, triangles, FLAT).positions, ...edges]);
+  const { positions, corners } = weldTriangles(
+    pieces.map((piece) => ({ positions: piece.positions, indices: piece.triangles })),
+  );
+  const { ids } = weld([detectEdges(positions, corners, FLAT).positions, ...edges]);
   const [bends, ...borders] = ids.map(numberSegments);
   const bent = new Set(bends);
   return edges.map((ends, index) =>
     ends.filter((_, at) => bent.has(borders[index]![Math.floor(at / 6)]!)),
   );
-}
-
-function joinPieces(pieces: readonly SurfacePiece[]): SurfacePiece {
-  const sum = (lengthOf: (piece: SurfacePiece) => number) =>
-    pieces.reduce((total, piece) => total + lengthOf(piece), 0);
-  const positions = new Float32Array(sum((piece) => piece.positions.length));
-  const triangles = new Uint32Array(sum((piece) => piece.triangles.length));
-  let coordinate = 0;
-  let corner = 0;
-  for (const piece of pieces) {
-    positions.set(piece.positions, coordinate);
-    for (const vertex of piece.triangles) triangles[corner++] = coordinate / 3 + vertex;
-    coordinate += piece.positions.length;
-  }
-  return { positions, triangles };
 }
 
 /** Gives a segment the same number from both of its ends, which are numbered themselves. */
