@@ -64,8 +64,30 @@ function pinsOf(type: string, footprint: string): PlainRecord | undefined {
   if ((type === 'led' || type === 'diode') && diode && loadKicadPack().entry(diode)) {
     return { pinLabels: { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] } };
   }
+  if (type === 'transistor' || type === 'mosfet') {
+    const name = footprint.replace(/^kicad:\w+[/:]/, '');
+    const pins = transistorPins.find(({ packages }) => packages.test(name));
+    return pins && { pinLabels: pins[type] };
+  }
   return undefined;
 }
+
+/**
+ * By the data sheets, where these agree. The compiler has another order, the same for all packages. In TO-92 and
+ * SOT-89, the order depends on the transistor.
+ */
+const transistorPins = [
+  {
+    packages: /^sot-?(?:23w?|323)(?![-_]?[4-9])/i,
+    transistor: { pin1: 'base', pin2: 'emitter', pin3: 'collector' },
+    mosfet: { pin1: 'gate', pin2: 'source', pin3: 'drain' },
+  },
+  {
+    packages: /^(?:sot-?223|to-?220f?|to-?252|to-?263|d2?pak)(?![-_]?[4-9])/i,
+    transistor: { pin1: 'base', pin2: 'collector', pin3: 'emitter' },
+    mosfet: { pin1: 'gate', pin2: 'drain', pin3: 'source' },
+  },
+] as const;
 
 /** A model file that the circuit imports comes as bytes, and the compiler wants to know where it lies. */
 function withAddresses(properties: PlainRecord): PlainRecord {

@@ -367,6 +367,35 @@ test.for([
   expect(text((await draw('schematic')).content)).not.toContain('Could not match ports');
 });
 
+test('transistors have their pins where data sheets have them, unless the circuit tells', async () => {
+  const mosfet = 'mosfet channelType="n" mosfetMode="enhancement"';
+  const rows = [
+    ['transistor type="npn" footprint="sot23"', 'base emitter collector'],
+    ['transistor type="pnp" footprint="kicad:Package_TO_SOT_SMD:SOT-23"', 'base emitter collector'],
+    ['transistor type="npn" footprint="to220_3"', 'base collector emitter'],
+    [`${mosfet} footprint="kicad:Package_TO_SOT_SMD/SOT-323_SC-70"`, 'gate source drain'],
+    [`${mosfet} footprint="kicad:Package_TO_SOT_SMD/TO-252-2"`, 'gate drain source'],
+    [`${mosfet} footprint="sot23" pinLabels={{ pin1: 'drain', pin3: 'gate' }}`, 'drain pin2 gate'],
+    ['transistor type="npn" footprint="sot23_5"', 'pin1 pin2 pin3 pin4 pin5'],
+  ] as const;
+  const parts = rows.map(
+    ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 36}} />`,
+  );
+  const { handle } = await evaluate(`() => (
+    <board width="100mm" height="20mm" routingDisabled>${parts.join('\n')}</board>
+  )`);
+  const ports = elementsOf(handle.circuitJson, 'source_port');
+  const pins = elementsOf(handle.circuitJson, 'source_component').map(
+    ({ source_component_id: id }) =>
+      ports
+        .filter((port) => port['source_component_id'] === id)
+        .toSorted((a, b) => Number(a['pin_number']) - Number(b['pin_number']))
+        .map(({ name }) => name)
+        .join(' '),
+  );
+  expect(pins).toEqual(rows.map(([, names]) => names));
+});
+
 test('parts have the values that people write, and those that the compiler misreads are told', async () => {
   const values = {
     '4k7': 4700,
