@@ -1,6 +1,7 @@
 import { untilAborted, type JsonObject } from '@zorlen/core';
 import { beginMain, checkAbort, type ModelExports } from '@zorlen/runtime/kernel-services';
 import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
+import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
 import { fileLibrary } from './element-factories.ts';
@@ -59,7 +60,7 @@ export async function renderCircuit(
   const components = [...componentsOf(circuit)];
   return {
     circuitJson: [
-      ...withFootprintNames(circuit.getCircuitJson(), components),
+      ...markCathodes(withFootprintNames(circuit.getCircuitJson(), components), components),
       ...warnOfQuantities(components),
     ],
     authoredSheets: authoredSheetsOf(components),

@@ -9,6 +9,7 @@ import {
   type CircuitJson,
   type Point,
 } from '../circuit-json.ts';
+import { polesOf } from '../cathodes.ts';
 import { kernelId } from '../identity.ts';
 import { genericBodyOf, genericBodyUrlOf, turned } from './generic-bodies.ts';
 import { hostFetch } from './host-fetch.ts';
@@ -178,7 +179,7 @@ async function placeModel(
 
   const entry = footprinter === undefined ? undefined : pack.forFootprinter(footprinter, ftype);
   if (entry?.model && component) {
-    const fit = await fitToPads(entry, circuitJson, component);
+    const fit = await fitToPads(entry, circuitJson, component, ftype);
     if (fit)
       return { model_glb_url: modelUrlOf(entry), ...origin, ...movedBy(part, component, fit) };
   }
@@ -213,12 +214,17 @@ async function fitToPads(
   entry: KicadPackEntry,
   circuitJson: CircuitJson,
   component: CircuitElement,
+  ftype: string | undefined,
 ): Promise<Fit | undefined> {
   const kicadPads = padsOf((await loadPackFootprint(entry, hostFetch)) as CircuitJson);
   const id = component['pcb_component_id'];
-  const ownPads = padsOf(circuitJson.filter((element) => element['pcb_component_id'] === id)).map(
-    ({ pin, place }) => ({ pin, place: toLocal(place, component) }),
-  );
+  const pads = padsOf(circuitJson.filter((element) => element['pcb_component_id'] === id));
+  const isDiode = ftype === 'simple_diode' || ftype === 'simple_led';
+  const poles = isDiode && pads.length === 2 ? polesOf(circuitJson, id) : undefined;
+  const ownPads = pads.map(({ pin, place }) => ({
+    pin: poles ? (isAt(place, poles.cathode) ? '1' : '2') : pin, // as KiCad counts
+    place: toLocal(place, component),
+  }));
   // A pad below the part may be left out.
   if (ownPads.length < 2 || Math.abs(ownPads.length - kicadPads.length) > 1) return undefined;
 
@@ -245,6 +251,10 @@ async function fitToPads(
   });
   const fitting = fits.filter(({ isFitting }) => isFitting);
   return fitting.toSorted((a, b) => a.pinDistance - b.pinDistance)[0];
+}
+
+function isAt(place: Point, other: Point): boolean {
+  return Math.hypot(place.x - other.x, place.y - other.y) < 0.01;
 }
 
 interface Pad {

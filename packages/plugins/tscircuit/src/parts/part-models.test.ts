@@ -2,7 +2,8 @@ import { isClosedTriangleMesh, isGlb } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { expect, test } from 'vitest';
 import { loadCompiler } from '../../libraries/index.js';
-import { elementsOf, textAt, type CircuitJson } from '../circuit-json.ts';
+import { polesOf } from '../cathodes.ts';
+import { elementsOf, pointsOf, textAt, type CircuitJson, type Point } from '../circuit-json.ts';
 import { withQuietConsole } from '../quiet-console.ts';
 import { renderCircuit } from '../render-circuit.ts';
 import {
@@ -148,4 +149,43 @@ test('parts have their own models where these can be shown, else those of the pa
     "U7 is shown by another body: Qiv can't get its model from https://example.com/own.step.",
     "U8 is shown by another body: its model can't be read.",
   ]);
+});
+
+test('diodes have the mark on the board and that of their body at the cathode', async () => {
+  const diodes = [
+    { type: 'diode', footprint: 'sma' },
+    { type: 'diode', footprint: 'sma', layer: 'bottom', pcbRotation: 90 },
+    { type: 'diode', footprint: 'sma', pinLabels: { pin1: 'cathode', pin2: 'anode' } },
+    { type: 'led', footprint: '0805', pcbRotation: 30 },
+    { type: 'led', footprint: 'led0805' },
+  ];
+  const compiler = await loadCompiler();
+  const { createElement } = compiler.react;
+  const children = diodes.map(({ type, ...properties }, index) =>
+    createElement(type, { ...properties, key: index, name: `D${index}`, pcbX: 15 * index - 40 }),
+  );
+  const board = () =>
+    createElement('board', { width: '200mm', height: '20mm', routingDisabled: true, children });
+  const { signal } = new AbortController();
+  const { circuitJson } = await withQuietConsole(() =>
+    renderCircuit(compiler, { default: board }, {}, { online: false, signal }),
+  );
+
+  const components = elementsOf(circuitJson, 'pcb_component').map((one) => one['pcb_component_id']);
+  const marks = components.map((id) => {
+    const { anode, cathode } = polesOf(circuitJson, id)!;
+    const print = elementsOf(circuitJson, 'pcb_silkscreen_path')
+      .filter((path) => path['pcb_component_id'] === id)
+      .flatMap((path) => pointsOf(path['route']));
+    const farthest = (pole: Point) =>
+      Math.max(...print.map(({ x, y }) => Math.hypot(x - pole.x, y - pole.y)));
+    return farthest(anode) > farthest(cathode) + 0.5 ? 'cathode' : 'anode';
+  });
+  expect(marks).toEqual(diodes.map(() => 'cathode'));
+
+  const prepared = await withPackModels(circuitJson, { online: false, loadModel: async () => {} });
+  const turns = elementsOf(prepared.circuitJson, 'cad_component').map(({ rotation }) =>
+    Math.round(((rotation as { z: number }).z + 360) % 360),
+  );
+  expect(turns).toEqual([180, 90, 0, 210, 180]); // the pack's bodies have it on the left
 });
