@@ -18,6 +18,13 @@ test('a model is seen whole, however it and the picture change', () => {
   expect(shareInPicture(orbit, screw)).toBe(1);
 });
 
+test('a model in place of a much smaller one is in the middle of the picture', () => {
+  const orbit = createOrbit();
+  orbit.follow(boundsOf(boxOf([60, 40, 4], [30, 20, 2])));
+  orbit.follow(boundsOf(boxOf([420, 280, 50], [210, 140, 25])));
+  expect(orbit.pose.target.distanceTo(new Vector3(210, 140, 25))).toBeLessThan(1e-6);
+});
+
 test('who looks at a detail goes on seeing it while the model changes', () => {
   const orbit = createOrbit();
   orbit.follow(boundsOf(boxOf([80, 50, 4])));

@@ -183,8 +183,10 @@ export class OrbitCamera {
     this.#controls.maxDistance = bounds.radius * 30;
     const wouldBeLost =
       !before || bounds.radius < before.radius / 4 || !bounds.intersectsSphere(before);
+    // Around the old middle, a tray that was pasted in place of a small plate would be a small thing at the side.
+    const hasOutgrown = !showsDetail && before && bounds.radius > before.radius * 2;
     if (!before) this.lookAtFirst(box);
-    else if (wouldBeLost) this.showAll();
+    else if (wouldBeLost || hasOutgrown) this.showAll();
     else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
     this.#fitDepth();
   }
