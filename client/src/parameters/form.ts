@@ -52,6 +52,8 @@ export type FieldInput =
       readonly kind: 'number';
       /** The unit in which the model takes the number. */
       readonly unit: string | undefined;
+      /** What the model says about it names another unit of length than millimetres. */
+      readonly isInOtherUnit?: boolean;
       /** The unit in which the number is shown and typed, where that is another one. */
       readonly inputUnit?: string | undefined;
       /** What the person can choose from, where the model doesn't say the unit. */
@@ -90,6 +92,7 @@ export function arrangeForm(
     values: object,
     modelValues: unknown,
     place: string,
+    areInOtherUnit = false,
   ): FormEntry[] => {
     const isList = Array.isArray(values);
     // Saved values are sorted by name, which must not move the fields.
@@ -103,20 +106,22 @@ export function arrangeForm(
       const itsSchema = resolveLocalSchema(root, member) as JsonObject;
       const description = textOf(member['description']) ?? textOf(itsSchema['description']);
       const entry = { caption, description, pointer };
+      const isInOtherUnit = areInOtherUnit || [caption, description].some(tellsOtherUnit);
       const modelValue = isList
         ? undefined
         : (memberAt(modelValues, name) as JsonValue | undefined);
       if (typeof value === 'object' && value !== null) {
         const isOtherList =
           Array.isArray(value) && modelValue !== undefined && !isEqual(value, modelValue);
-        const entries = arrange(itsSchema, value, modelValue, pointer);
+        const entries = arrange(itsSchema, value, modelValue, pointer, isInOtherUnit);
         return [{ ...entry, isOtherList, entries }];
       }
       const input = inputFor(itsSchema, () => {
         const field = projectParameterField(manifest, pointer, group);
         const isChosen = getOwn(group.units ?? {}, pointer) !== undefined;
         const isUnitOpen = isChosen || field.inferredFields.includes('unit');
-        return { ...field, isUnitOpen, chosenUnit: inputUnits.get(pointer) };
+        const chosenUnit = inputUnits.get(pointer);
+        return { ...field, isUnitOpen, chosenUnit, isInOtherUnit: isInOtherUnit && !isChosen };
       });
       const field = { ...entry, group: record.activeGroup, value, input };
       return [{ ...field, modelValue: modelValue === value ? undefined : modelValue }];
@@ -134,6 +139,13 @@ export function captionOf({ title }: PlainRecord, name: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1).toLowerCase();
 }
 
+/** Whether a text says that its lengths aren't in millimetres, as "Width (cm)" and "From the left, in inches" do. */
+function tellsOtherUnit(text = ''): boolean {
+  const other =
+    /[([](cm|m|in|inch|inches|ft)[)\]]|\bin (cm|centimet(er|re)s?|m|met(er|re)s|inch|inches|ft)\b/i;
+  return other.test(text) && !/\bmm\b|millimet/i.test(text);
+}
+
 /** Of the kinds that are guessed from names, by their codes. */
 const guessedUnits: readonly (readonly string[])[] = [
   ['mm', 'cm', 'm', '[in_i]', '[ft_i]'],
@@ -149,6 +161,7 @@ interface ProjectedField extends ParameterFieldProjection {
   readonly isUnitOpen: boolean;
   /** The unit in which the person wants to see and type it. */
   readonly chosenUnit: string | undefined;
+  readonly isInOtherUnit: boolean;
 }
 
 function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput {
@@ -158,14 +171,16 @@ function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput
   if (type === 'boolean') return { kind: 'tick' };
   if (type === 'string') return { kind: 'text' };
   if (type !== 'number' && type !== 'integer') return { kind: 'fixed' };
-  const { nativeUnit: unit, constraints, isUnitOpen, chosenUnit } = project();
+  const { nativeUnit, constraints, isUnitOpen, chosenUnit, isInOtherUnit } = project();
+  const isGuessWrong = isInOtherUnit && isUnitOpen && nativeUnit === 'mm';
+  const unit = isGuessWrong ? undefined : nativeUnit;
   const units = isUnitOpen ? guessedUnits.find((kind) => kind.includes(unit!)) : undefined;
   // The model may have become another one since the person chose.
   const inputUnit = units?.find((offered) => offered === chosenUnit);
   const { minimum: min, maximum: max, multipleOf } = constraints;
   const ownStep = typeof multipleOf === 'number' ? multipleOf : undefined;
   const step = ownStep ?? (type === 'integer' ? 1 : undefined);
-  const number = { kind: 'number', unit, inputUnit, units, step } as const;
+  const number = { kind: 'number', unit, isInOtherUnit, inputUnit, units, step } as const;
   if (typeof min !== 'number' || typeof max !== 'number') return number;
   if (ownStep)
     return { ...number, slider: { min: firstMultiple(min, ownStep), max, step: ownStep } };

@@ -105,6 +105,25 @@ test('a number whose name says that it isn’t in millimetres takes no unit', as
   expect(fields()[0]!.value).toBe(25);
 });
 
+test.each([
+  { title: 'Width (cm)' },
+  { description: 'From the left, in inches' },
+  { description: 'in cm', minimum: 10, maximum: 60 },
+])('a length whose model says that it isn’t in millimetres takes no unit: %o', async (schema) => {
+  const { state, field, after } = await openField(schema, 40);
+  expect(field().input).toMatchObject({ unit: undefined, units: undefined });
+  expect(await after(state.submit(field(), '25 cm'))).toBe('Only the number, please.');
+  expect(await after(state.submit(field(), '25'))).toBe(25);
+});
+
+test.each(['For a screw of 1/4 inch', 'In the middle', 'In mm, 25.4 of them in inches'])(
+  'other words leave a length in millimetres: %s',
+  async (description) => {
+    const { state, field, after } = await openField({ description }, 40);
+    expect(await after(state.submit(field(), '2.5 cm'))).toBe(25);
+  },
+);
+
 test('to choose a unit beside a length changes how it is shown, unless the language has other units', async () => {
   const lengths = { minimum: 20, maximum: 300 };
   const { state, field, after } = await openField(lengths, 120);

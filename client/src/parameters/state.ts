@@ -372,7 +372,7 @@ function readEdit(
   { hasMillimetres }: { readonly hasMillimetres: boolean },
 ): WithoutPlace<FieldEdit> | { readonly problem: string } {
   if (input.kind !== 'number') return { kind: 'native-value', value: text };
-  const { unit, inputUnit = unit, step } = input;
+  const { unit, isInOtherUnit, inputUnit = unit, step } = input;
   const typed = readNumber(text, inputUnit ?? '1', { expectsThousands: Number.isInteger(step) });
   if ('problem' in typed) return typed;
   const toStep = (value: number) => (step ? nearestMultiple(value, step) : value);
@@ -386,7 +386,7 @@ function readEdit(
   // A length whose name doesn't tell that it is one, such as "size", still takes "2 cm".
   const millimetres = hasMillimetres ? convertNumber(typed, 'mm') : undefined;
   if (millimetres === undefined) return { problem: 'This number has no unit.' };
-  if (namesOtherUnit(pointer)) return { problem: 'Only the number, please.' };
+  if (isInOtherUnit || namesOtherUnit(pointer)) return { problem: 'Only the number, please.' };
   return { kind: 'native-value', value: toStep(millimetres) };
 }
 
