@@ -151,6 +151,21 @@ test('of two values that can’t be saved, the field goes on showing the later o
   expect(state.drafts.value.get('/width')).toMatchObject(unsaved);
 });
 
+test('a new group begins with what is in force, though other saved values no longer fit the model', async () => {
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  const sizes = { type: 'array', items: { type: 'double' }, minItems: 3, maxItems: 3 };
+  const inside = { type: 'object', properties: { sizes }, additionalProperties: false };
+  const properties = { width: { type: 'double' }, depth: { type: 'double', maximum: 60 }, inside };
+  const defaults = { width: 42, depth: 28, inside: { sizes: [12, 8, 9] } };
+  state.showManifest(await manifestOf(properties, defaults));
+  const values = { width: 40, depth: 70, inside: { sizes: [10, 8, 9, 11], removed: 1 } };
+  state.showRecord({ activeGroup: 'default', groups: { default: { values } } });
+  await state.createGroup('left');
+  expect(state.activeGroup.value).toBe('left');
+  const [width, depth] = state.form.value as FormField[];
+  expect([width!.value, depth!.value]).toEqual([40, 28]);
+});
+
 test('the unit in which a length is seen stays with its file, over starts and another name', async () => {
   const storage = new Map<string, string>();
   vi.stubGlobal('localStorage', {
