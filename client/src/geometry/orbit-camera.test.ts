@@ -18,11 +18,15 @@ test('a model is seen whole, however it and the picture change', () => {
   expect(shareInPicture(orbit, screw)).toBe(1);
 });
 
-test('a model in place of a much smaller one is in the middle of the picture', () => {
+test.each([
+  ['much larger model', boxOf([60, 40, 4], [30, 20, 2]), boxOf([420, 280, 50], [210, 140, 25])],
+  ['other half', boxOf([210, 280, 50], [105, 140, 25]), boxOf([210, 280, 50], [315, 140, 25])],
+])('a %s comes into the middle of the picture', (_, before, after) => {
   const orbit = createOrbit();
-  orbit.follow(boundsOf(boxOf([60, 40, 4], [30, 20, 2])));
-  orbit.follow(boundsOf(boxOf([420, 280, 50], [210, 140, 25])));
-  expect(orbit.pose.target.distanceTo(new Vector3(210, 140, 25))).toBeLessThan(1e-6);
+  orbit.follow(boundsOf(before));
+  orbit.follow(boundsOf(after));
+  const middle = boundsOf(after).getCenter(new Vector3());
+  expect(orbit.pose.target.distanceTo(middle)).toBeLessThan(1e-6);
 });
 
 test('who looks at a detail goes on seeing it while the model changes', () => {

@@ -183,10 +183,14 @@ export class OrbitCamera {
     this.#controls.maxDistance = bounds.radius * 30;
     const wouldBeLost =
       !before || bounds.radius < before.radius / 4 || !bounds.intersectsSphere(before);
-    // Around the old middle, a tray that was pasted in place of a small plate would be a small thing at the side.
-    const hasOutgrown = !showsDetail && before && bounds.radius > before.radius * 2;
+    // Around the old middle, a large model in place of a small one, or its other half, would be small and at the side.
+    const isAside =
+      before &&
+      !showsDetail &&
+      (bounds.radius > before.radius * 2 ||
+        bounds.center.distanceTo(this.#controls.target) > bounds.radius);
     if (!before) this.lookAtFirst(box);
-    else if (wouldBeLost || hasOutgrown) this.showAll();
+    else if (wouldBeLost || isAside) this.showAll();
     else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
     this.#fitDepth();
   }
