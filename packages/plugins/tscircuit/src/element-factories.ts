@@ -1,6 +1,6 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
-import { loadKicadPack } from './parts/kicad-pack.ts';
+import { pinsOf } from './pins.ts';
 import { readableQuantities } from './quantities.ts';
 
 /** The library in which the compiler looks for a footprint that the circuit has imported from a file. */
@@ -46,48 +46,6 @@ function adaptProperties(type: string, properties: unknown): unknown {
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
   };
 }
-
-/** What the compiler doesn't know of a footprint's pins, unless the circuit tells it. */
-function pinsOf(type: string, footprint: string): PlainRecord | undefined {
-  // The metal in these keys joins the pins of each side. The compiler draws them between pins 1 and 2, and whoever
-  // connects these has a key that is always pressed.
-  if (type === 'pushbutton' && /^pushbutton(?:_|$)/.test(footprint)) {
-    return {
-      internallyConnectedPins: [
-        ['pin1', 'pin2'],
-        ['pin3', 'pin4'],
-      ],
-    };
-  }
-  // KiCad counts from the cathode. Without names for both ends, the schematic lacks the part.
-  const diode = /^kicad:((?:LED|Diode)_.+)/.exec(footprint)?.[1]?.replace(':', '/');
-  if ((type === 'led' || type === 'diode') && diode && loadKicadPack().entry(diode)) {
-    return { pinLabels: { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] } };
-  }
-  if (type === 'transistor' || type === 'mosfet') {
-    const name = footprint.replace(/^kicad:\w+[/:]/, '');
-    const pins = transistorPins.find(({ packages }) => packages.test(name));
-    return pins && { pinLabels: pins[type] };
-  }
-  return undefined;
-}
-
-/**
- * By the data sheets, where these agree. The compiler has another order, the same for all packages. In TO-92 and
- * SOT-89, the order depends on the transistor.
- */
-const transistorPins = [
-  {
-    packages: /^sot-?(?:23w?|323)(?![-_]?[4-9])/i,
-    transistor: { pin1: 'base', pin2: 'emitter', pin3: 'collector' },
-    mosfet: { pin1: 'gate', pin2: 'source', pin3: 'drain' },
-  },
-  {
-    packages: /^(?:sot-?223|to-?220f?|to-?252|to-?263|d2?pak)(?![-_]?[4-9])/i,
-    transistor: { pin1: 'base', pin2: 'collector', pin3: 'emitter' },
-    mosfet: { pin1: 'gate', pin2: 'drain', pin3: 'source' },
-  },
-] as const;
 
 /** A model file that the circuit imports comes as bytes, and the compiler wants to know where it lies. */
 function withAddresses(properties: PlainRecord): PlainRecord {

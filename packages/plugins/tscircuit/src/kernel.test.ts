@@ -367,7 +367,7 @@ test.for([
   expect(text((await draw('schematic')).content)).not.toContain('Could not match ports');
 });
 
-test('transistors have their pins where data sheets have them, unless the circuit tells', async () => {
+test('transistors have their pins where data sheets have them, and those of unknown order are told', async () => {
   const mosfet = 'mosfet channelType="n" mosfetMode="enhancement"';
   const rows = [
     ['transistor type="npn" footprint="sot23"', 'base emitter collector'],
@@ -377,12 +377,16 @@ test('transistors have their pins where data sheets have them, unless the circui
     [`${mosfet} footprint="kicad:Package_TO_SOT_SMD/TO-252-2"`, 'gate drain source'],
     [`${mosfet} footprint="sot23" pinLabels={{ pin1: 'drain', pin3: 'gate' }}`, 'drain pin2 gate'],
     ['transistor type="npn" footprint="sot23_5"', 'pin1 pin2 pin3 pin4 pin5'],
+    ['transistor type="npn" footprint="to92"', 'pin1 pin2 pin3'],
+    ['opamp footprint="soic8"', 'pin1 pin2 pin3 pin4 pin5 pin6 pin7 pin8'],
+    ['switch type="spdt" footprint="pinrow3"', 'pin1 pin2 pin3'],
+    ['switch footprint="pinrow2"', 'pin1 pin2'],
   ] as const;
   const parts = rows.map(
-    ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 36}} />`,
+    ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 60}} />`,
   );
-  const { handle } = await evaluate(`() => (
-    <board width="100mm" height="20mm" routingDisabled>${parts.join('\n')}</board>
+  const { handle, problems } = await evaluate(`() => (
+    <board width="150mm" height="20mm" routingDisabled>${parts.join('\n')}</board>
   )`);
   const ports = elementsOf(handle.circuitJson, 'source_port');
   const pins = elementsOf(handle.circuitJson, 'source_component').map(
@@ -394,6 +398,10 @@ test('transistors have their pins where data sheets have them, unless the circui
         .join(' '),
   );
   expect(pins).toEqual(rows.map(([, names]) => names));
+  const told = problems.flatMap(
+    (problem) => /^warning: (\w+) (?:has|is drawn with) its /.exec(problem)?.[1] ?? [],
+  );
+  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9']);
 });
 
 test('parts have the values that people write, and those that the compiler misreads are told', async () => {

@@ -6,6 +6,7 @@ import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
 import { fileLibrary } from './element-factories.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
+import { warnOfPins } from './pins.ts';
 import { warnOfQuantities } from './quantities.ts';
 
 export interface RenderedCircuit {
@@ -59,9 +60,11 @@ export async function renderCircuit(
   await untilAborted(circuit.renderUntilSettled(), signal);
   const components = [...componentsOf(circuit)];
   return {
+    // People read the first warning first, and the compiler has one for each part without an order number.
     circuitJson: [
-      ...markCathodes(withFootprintNames(circuit.getCircuitJson(), components), components),
       ...warnOfQuantities(components),
+      ...warnOfPins(components),
+      ...markCathodes(withFootprintNames(circuit.getCircuitJson(), components), components),
     ],
     authoredSheets: authoredSheetsOf(components),
   };

@@ -1,0 +1,71 @@
+import type { PlainRecord } from '@zorlen/core';
+import type { CircuitComponent } from '../libraries/index.js';
+import type { CircuitElement } from './circuit-json.ts';
+import { loadKicadPack } from './parts/kicad-pack.ts';
+
+/** What the compiler doesn't know of a footprint's pins, unless the circuit tells it. */
+export function pinsOf(type: string, footprint: string): PlainRecord | undefined {
+  // The metal in these keys joins the pins of each side. The compiler draws them between pins 1 and 2, and whoever
+  // connects these has a key that is always pressed.
+  if (type === 'pushbutton' && /^pushbutton(?:_|$)/.test(footprint)) {
+    return {
+      internallyConnectedPins: [
+        ['pin1', 'pin2'],
+        ['pin3', 'pin4'],
+      ],
+    };
+  }
+  // KiCad counts from the cathode. Without names for both ends, the schematic lacks the part.
+  const diode = /^kicad:((?:LED|Diode)_.+)/.exec(footprint)?.[1]?.replace(':', '/');
+  if ((type === 'led' || type === 'diode') && diode && loadKicadPack().entry(diode)) {
+    return { pinLabels: { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] } };
+  }
+  if (type === 'transistor' || type === 'mosfet') {
+    const name = footprint.replace(/^kicad:\w+[/:]/, '');
+    const pins = transistorPins.find(({ packages }) => packages.test(name));
+    return pins && { pinLabels: pins[type] };
+  }
+  return undefined;
+}
+
+/**
+ * By the data sheets, where these agree. The compiler has another order, the same for all packages. In TO-92 and
+ * SOT-89, the order depends on the transistor.
+ */
+const transistorPins = [
+  {
+    packages: /^sot-?(?:23w?|323)(?![-_]?[4-9])/i,
+    transistor: { pin1: 'base', pin2: 'emitter', pin3: 'collector' },
+    mosfet: { pin1: 'gate', pin2: 'source', pin3: 'drain' },
+  },
+  {
+    packages: /^(?:sot-?223|to-?220f?|to-?252|to-?263|d2?pak)(?![-_]?[4-9])/i,
+    transistor: { pin1: 'base', pin2: 'collector', pin3: 'emitter' },
+    mosfet: { pin1: 'gate', pin2: 'drain', pin3: 'source' },
+  },
+] as const;
+
+/** The compiler's order, where the makers have several. */
+const orders: Readonly<Record<string, string>> = {
+  Transistor:
+    "has its collector at pin 1, its base at pin 2 and its emitter at pin 3. If its data sheet has another order, write that: pinLabels={{ pin1: 'emitter', pin2: 'base', pin3: 'collector' }}.",
+  Mosfet:
+    "has its drain at pin 1, its source at pin 2 and its gate at pin 3. If its data sheet has another order, write that: pinLabels={{ pin1: 'source', pin2: 'gate', pin3: 'drain' }}.",
+  OpAmp:
+    'has its pins in an order that few amplifiers have. Make it a <chip>, with pinLabels from its data sheet.',
+  Switch:
+    'is drawn with its common contact first. Most switches have it in the middle, so connect the pins by the numbers of its data sheet, whatever the schematic shows.',
+};
+
+/** Tells of parts that may have other pins than the board, which nobody sees before it is made. */
+export function warnOfPins(components: readonly CircuitComponent[]): CircuitElement[] {
+  return components.flatMap(({ componentName, props, source_component_id }) => {
+    const order = orders[componentName];
+    if (!order || typeof props?.['footprint'] !== 'string' || props['pinLabels']) return [];
+    const { type: kind, spdt, dpdt } = props;
+    if (componentName === 'Switch' && !/^[sd]pdt$/.test(String(kind)) && !spdt && !dpdt) return [];
+    const type = 'source_component_pins_underspecified_warning';
+    const message = `${String(props['name'] ?? 'A part')} ${order}`;
+    return { type, warning_type: type, source_component_id, message };
+  });
+}
