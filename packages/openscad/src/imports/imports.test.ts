@@ -414,6 +414,28 @@ test.for([
   expect(result.volume).toBeCloseTo(volume, 4);
 });
 
+const pyramid = (x: number, y: number, z: number, size: number) =>
+  triangles.map((face) =>
+    face.map((corner) => corners[corner]!.map((part, axis) => [x, y, z][axis]! + size * part)),
+  );
+const whole = pyramid(0, 0, 0, 1);
+const hollow = pyramid(0.7, 0.7, 0.05, 0.3).map((face) => face.toReversed());
+const loose = pyramid(0.9, 0.9, 0.1, 0.1); // in the hollow
+const lowerThird = 4 * (19 / 27);
+
+test.for([
+  ['overlap', [whole, pyramid(1, 0, 0, 1)], 2 * lowerThird - 31 / 27],
+  ['are the same', [whole, whole], lowerThird],
+  ['have a hollow with another one in it', [whole, hollow, loose], lowerThird - 0.108 + 0.004],
+  ['are the same and have a hollow', [whole, hollow, whole, hollow], lowerThird - 0.108],
+] as const)('a cut goes through all bodies of a file that %s', async ([, bodies, volume]) => {
+  const text = bodies.flat(2).map((corner) => `vertex ${corner.join(' ')}`);
+  const source = 'difference() { import("a.stl"); translate([-1, -1, 1]) cube(9); }';
+  const result = await renderModel(source, { files: { 'a.stl': `solid a\n${text.join('\n')}` } });
+  expect(result.diagnostics).toEqual([]);
+  expect(result.volume).toBeCloseTo(volume, 4);
+});
+
 test('a file may have ten thousand bodies', async () => {
   const vertices = triangles.flat().map((corner) => corners[corner]!);
   const bodies = Array.from({ length: 10_000 }, (_, body) =>

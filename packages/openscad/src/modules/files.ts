@@ -11,8 +11,8 @@ import {
 import { mendFaces } from '../geometry/mend-faces.ts';
 import { leavesGaps, OpenMeshError } from '../geometry/meshes.ts';
 import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
+import { settleBodies } from '../geometry/settled-bodies.ts';
 import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
-import { turnBodiesOutward } from '../geometry/turned-bodies.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
 import { meshFormats, restoreDecimals } from '../imports/meshes.ts';
 import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
@@ -120,7 +120,7 @@ function makeMesh(
     ),
   };
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
-    const finish = (solid: Manifold) => restoreDecimals(turnBodiesOutward(kernel, solid));
+    const finish = (solid: Manifold) => restoreDecimals(settleBodies(kernel, solid));
     try {
       return { dimension: 3, solid: finish(readMesh(kernel, file.bytes)) };
     } catch (error) {

@@ -1,9 +1,9 @@
 import { createGroups } from '@zorlen/gltf';
-import type { Manifold, Mesh } from 'manifold-3d';
-import type { GeometryKernel, Point3 } from './kernel.ts';
+import type { Mesh } from 'manifold-3d';
+import type { Point3 } from './kernel.ts';
 import { joinedTriangles } from './meshes.ts';
 
-interface Body {
+export interface Body {
   /** The first corner of each. */
   readonly triangles: number[];
   volume: number;
@@ -11,33 +11,8 @@ interface Body {
   readonly max: Point3;
 }
 
-/**
- * Turns bodies whose faces all look inwards, as many programs write what they have mirrored. Hollows look so, too, but
- * lie within another body. Takes the solid over.
- */
-export function turnBodiesOutward({ Manifold }: GeometryKernel, solid: Manifold): Manifold {
-  const mesh = solid.getMesh();
-  const bodies = bodiesOf(mesh);
-  const outward = bodies.filter(({ volume }) => volume > 0);
-  const turned = bodies.filter(
-    (body) => body.volume < 0 && !outward.some((other) => isWithin(body, other)),
-  );
-  if (turned.length === 0) return solid;
-  solid.delete();
-  for (const first of turned.flatMap(({ triangles }) => triangles)) {
-    mesh.triVerts.subarray(first, first + 3).reverse();
-  }
-  return Manifold.ofMesh(mesh);
-}
-
-function isWithin(body: Body, other: Body): boolean {
-  return [0, 1, 2].every(
-    (axis) => body.min[axis]! >= other.min[axis]! && body.max[axis]! <= other.max[axis]!,
-  );
-}
-
 /** The library's own `decompose` runs out of memory where there are 10,000 of them, such as the rings of chain mail. */
-function bodiesOf(mesh: Mesh): Body[] {
+export function bodiesOf(mesh: Mesh): Body[] {
   const triangles = joinedTriangles(mesh);
   const groups = createGroups(mesh.numVert);
   for (const [at, corner] of triangles.entries()) {
@@ -61,4 +36,9 @@ function bodiesOf(mesh: Mesh): Body[] {
     }
   }
   return [...bodies.values()];
+}
+
+export function turnBody({ triVerts }: Mesh, body: Body): void {
+  for (const first of body.triangles) triVerts.subarray(first, first + 3).reverse();
+  body.volume = -body.volume;
 }
