@@ -447,7 +447,8 @@ class Parser {
   /** A missing semicolon or bracket is missing where the text before it ends. */
   #refuse(expected: string): never {
     const { kind, text, start } = this.#token;
-    const found = kind === 'end' ? 'the file ends' : kind === 'string' ? 'a text' : `"${text}"`;
+    const found =
+      kind === 'end' ? 'the end of the file' : kind === 'string' ? 'a text' : `"${text}"`;
     const isMark = /^"[;)\]},:]"/.test(expected);
     const offset = isMark || kind === 'end' ? this.#previousEnd : start;
     throw new SyntaxFault(`Expected ${expected}, but found ${found}.`, offset);
