@@ -331,11 +331,12 @@ test('a snapshot gives the same sheets to another worker, and is refused when th
   expect(() => first.restore('x')).toThrow(shape);
 });
 
-test('a key with four pins is drawn between its two sides, unless the circuit joins others', async () => {
+const keys = ['pushbutton', 'smdpushbutton'];
+test.for(keys)('a %s with four pins is drawn between its two sides', async (footprint) => {
   const looseEndsOf = async (properties: string) => {
     const { problems } = await evaluate(`() => (
       <board width="20mm" height="20mm">
-        <pushbutton name="S1" footprint="pushbutton" ${properties} />
+        <pushbutton name="S1" footprint="${footprint}" ${properties} />
         <resistor name="R1" resistance="1k" footprint="0402" pcbX={7}
           connections={{ pin1: 'net.KEY', pin2: 'net.GND' }} />
       </board>
@@ -381,6 +382,8 @@ test('transistors have their pins where data sheets have them, and those of unkn
     ['opamp footprint="soic8"', 'pin1 pin2 pin3 pin4 pin5 pin6 pin7 pin8'],
     ['switch type="spdt" footprint="pinrow3"', 'pin1 pin2 pin3'],
     ['switch footprint="pinrow2"', 'pin1 pin2'],
+    ['pinheader pinCount={4} doubleRow', 'pin1 pin2 pin3 pin4'],
+    ['pinheader pinCount={2} footprint="pinrow2_rows2_pinnumbering(columnmajor)"', 'pin1 pin2'],
   ] as const;
   const parts = rows.map(
     ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 60}} />`,
@@ -399,9 +402,9 @@ test('transistors have their pins where data sheets have them, and those of unkn
   );
   expect(pins).toEqual(rows.map(([, names]) => names));
   const told = problems.flatMap(
-    (problem) => /^warning: (\w+) (?:has|is drawn with) its /.exec(problem)?.[1] ?? [],
+    (problem) => /^warning: (\w+) (?:has|is drawn with|counts) its /.exec(problem)?.[1] ?? [],
   );
-  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9']);
+  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11']);
 });
 
 test('parts have the values that people write, and those that the compiler misreads are told', async () => {
