@@ -215,7 +215,8 @@ function tokensOf(value: object, fileTokens: number): number {
   const text = JSON.stringify(value, (_, member: unknown) =>
     isFile(member) ? ' '.repeat(fileTokens * CHARACTERS_A_TOKEN) : member,
   );
-  return Math.ceil(text.length / CHARACTERS_A_TOKEN);
+  const ideographs = text.match(/\p{Script=Han}/gu)?.length ?? 0; // a token each
+  return Math.ceil((text.length - ideographs) / CHARACTERS_A_TOKEN) + ideographs;
 }
 
 /** Long base64, with or without the beginning of a data URL. */

@@ -181,6 +181,26 @@ test.each(['a screenshot', 'image/gif', 'application/pdf'] as const)(
   },
 );
 
+test.each([
+  ['reads far less than Qiv was told', 'A long answer. '.repeat(300), 128_000],
+  ['counts far more tokens than Qiv', '答案很长。'.repeat(300), 16_000],
+])('a chat goes on for an evening with a model that %s', async (_, text, toldWindow) => {
+  const agent = await openAgent({
+    serverOptions: { contextWindow: 16_000 },
+    definitions,
+    rules: [
+      (request) => (isSummaryRequest(request) ? { text: 'All is well.' } : undefined),
+      () => ({ text }),
+    ],
+  });
+  const model = { modelId: 'm', providerKind: 'anthropic', contextWindow: toldWindow };
+  for (let turn = 0; turn < 60; turn += 1) {
+    await agent.say(`run ${turn}`, `Wish ${turn}`, { model });
+    expect(await agent.ended(`run ${turn}`)).toMatchObject({ state: 'completed' });
+  }
+  expect(agent.server.requests.filter(isSummaryRequest).length).toBeLessThan(30);
+});
+
 test('words that alone are too long for the model are refused with the way out', async () => {
   const agent = await openAgent({ serverOptions: { contextWindow }, rules: [] });
   await agent.say('run', 'word '.repeat(50_000));

@@ -64,6 +64,8 @@ const OVERFLOW_SHARE = 0.5;
 const MOST_STRIKES = 3;
 const MOST_ATTEMPTS = 2;
 const CHARACTERS_A_TOKEN = 3;
+/** How many times as long as we estimate a text can be: in Chinese, most characters are a token. */
+const MOST_DENSITY = 4;
 
 /** The model won't summarize the same text later either. Of other failures there is no code. */
 const lastingFailures: ReadonlySet<string | undefined> = new Set([
@@ -118,7 +120,8 @@ export class Compaction {
     const { messages: left, cleared } = clearOldToolResults(messages, forced);
     const tokensAfter = before.tokens - savedBy(cleared);
     const goal = isForced ? before.tokens * OVERFLOW_SHARE : this.#budget * CLEARED_SHARE;
-    const cut = this.#cut(isForced ? left : messages);
+    const shown = isForced ? left : messages;
+    const cut = this.#cut(shown, this.#recentTokens({ ...request, messages: shown }, before));
     if (cleared.length > 0 && (tokensAfter <= goal || !cut)) {
       const tier = 'tool_result_clearing';
       this.#writeCleared(cleared, { ...details, tier, tokensAfter, cleared: cleared.length });
@@ -156,9 +159,24 @@ export class Compaction {
     return true;
   }
 
+  /** How much of the history is kept, in tokens of our estimate. */
+  #recentTokens(
+    { messages, others, overflowError }: CompactionRequest,
+    { tokens, anchor }: ContextTokens,
+  ): number {
+    const estimated = messageTokens(messages.filter((message) => !isSummary(message)));
+    // What was refused is too long, however short we take it for.
+    if (overflowError !== undefined) {
+      return Math.min(this.#keepRecentTokens, estimated * OVERFLOW_SHARE);
+    }
+    const counted = anchor ? tokens - messageTokens(others.map((message) => ({ message }))) : 0;
+    const density = Math.max(1, Math.min(counted / Math.max(1, estimated), MOST_DENSITY));
+    return this.#keepRecentTokens / density;
+  }
+
   /** Decides what is summarized and what is kept. Nothing when there is nothing old enough to be summarized. */
-  #cut(messages: readonly ShownMessage[]): Cut | undefined {
-    const cutoff = tokenBudgetCutoff(messages, this.#keepRecentTokens);
+  #cut(messages: readonly ShownMessage[], recentTokens: number): Cut | undefined {
+    const cutoff = tokenBudgetCutoff(messages, recentTokens);
     const surviving = new Set(keepContext(messages).messages);
     const stays = (message: ShownMessage, place: number) =>
       place >= cutoff || surviving.has(message);
