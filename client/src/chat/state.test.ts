@@ -206,3 +206,39 @@ test('each chat goes on with the agent that the person talked to in it, also rig
   expect(say).toHaveBeenLastCalledWith('Drill a hole', expect.anything(), [], {});
   expect(impatient.draft.value).toBe('Then rou');
 });
+
+test('wishes that the agent was stopped before it read come back in their order', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  const scope = new Scope();
+  onTestFinished(() => scope.close());
+  let stopped = Promise.withResolvers<string>();
+  const chats = {
+    all: signal(['first', 'second'].map((id) => ({ id, title: id }))),
+    prepareAgent: async () => undefined,
+    open: (_scope: Scope, id: string) =>
+      ({
+        id,
+        activity: signal(),
+        run: signal({ name: 'working' }),
+        isOutside: signal(false),
+        say: () => stopped.promise,
+      }) as unknown as Chat,
+    askPermissions: async () => 'ask',
+    branchOf: async () => undefined,
+  };
+  const state = new ChatState(chats as unknown as ProjectChats, scope);
+  Object.assign(state, { answerer: signal({}) });
+  for (const shown of ['first', 'second']) {
+    const sending = ['Drill a hole', 'Make it wider'].map((wish) => {
+      state.draft.value = wish;
+      return state.send();
+    });
+    state.draft.value = 'Then rou';
+    state.show(shown);
+    stopped.resolve('The agent was stopped.');
+    await Promise.all(sending);
+    state.show('first');
+    expect(state.draft.value).toBe('Drill a hole\n\nMake it wider\n\nThen rou');
+    stopped = Promise.withResolvers();
+  }
+});

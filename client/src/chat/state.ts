@@ -46,6 +46,8 @@ export class ChatState {
   readonly #look: () => Promise<ProjectSnapshot>;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
+  /** With which words each draft begins that nobody got. */
+  readonly #givenBack = new Map<string, string>();
   readonly #unsent: UnsentWords | undefined;
   /** What was sent, by the ids of its chats, until the agent has it. A full disk can keep it waiting. */
   readonly #sending = new Map<string, readonly string[]>();
@@ -281,15 +283,27 @@ export class ChatState {
 
   /** Words and files that nobody got can be sent again. */
   #giveBack(chat: Chat, text: string, files: readonly GivenFile[], problem: string): void {
-    if (this.chat.value !== chat) {
-      this.#drafts.set(chat.id, joined(text, this.#drafts.get(chat.id)));
+    const isShown = this.chat.value === chat;
+    const draft = (isShown ? this.draft.value : this.#drafts.get(chat.id)) ?? '';
+    // What came back before this was also sent before it.
+    const [earlier, later] = splitAfter(this.#givenBack.get(chat.id) ?? '', draft);
+    this.#givenBack.set(chat.id, joined(earlier, text));
+    const words = joined(earlier, text, later);
+    if (!isShown) {
+      this.#drafts.set(chat.id, words);
       this.#files.set(chat.id, [...files, ...(this.#files.get(chat.id) ?? [])]);
       return;
     }
-    this.draft.value = joined(text, this.draft.value);
+    this.draft.value = words;
     this.files.value = [...files, ...this.files.value];
     this.problem.value = problem;
   }
+}
+
+/** Parts a draft behind the words with which it begins, if it does. */
+function splitAfter(beginning: string, draft: string): readonly [string, string] {
+  const isThere = `${draft}\n\n`.startsWith(`${beginning}\n\n`);
+  return isThere ? [beginning, draft.slice(beginning.length).trimStart()] : ['', draft];
 }
 
 function joined(...texts: readonly (string | undefined)[]): string {
