@@ -28,6 +28,7 @@ export function FileDiff({ path, before, after }: FileDiffProps) {
         extensions: [
           theme,
           lineNumbers(),
+          EditorView.lineWrapping, // nobody agrees to what stands out of sight
           ...keepingLineBreaks(before + after),
           language ?? [],
           EditorState.readOnly.of(true),
