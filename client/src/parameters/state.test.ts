@@ -74,6 +74,8 @@ test('a length in another unit goes to the nearest value that the model takes', 
   );
   expect(await after(state.submit(field(), '6 in'))).toBe(152);
   expect(await after(state.submit(field(), '152.4'))).toBe('152.4 is not a multiple of 1.');
+  expect(await after(state.submit(field(), '15.24 cm'))).toBe('152.4 is not a multiple of 1.');
+  expect(await after(state.submit(field(), '11.3 cm'))).toBe(113);
   expect(await after(state.submit(field(), '1 ft'))).toBe('305 is above the maximum 300.');
 
   const whole = await openField({ type: 'integer' }, 120);

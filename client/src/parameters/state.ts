@@ -379,10 +379,18 @@ function readEdit(
   if ('problem' in typed) return typed;
   const toStep = (value: number) => (step ? nearestMultiple(value, step) : value);
   if (unit) {
+    const asTyped = {
+      kind: 'unit-value',
+      inputUnit: typed.unit,
+      value: String(typed.value),
+    } as const;
     const converted = step && typed.unit !== unit ? convertNumber(typed, unit) : undefined;
-    return converted === undefined
-      ? { kind: 'unit-value', inputUnit: typed.unit, value: String(typed.value) }
-      : { kind: 'unit-value', inputUnit: unit, value: String(toStep(converted)) };
+    if (converted === undefined) return asTyped;
+    const nearest = toStep(converted);
+    // Inches hardly ever meet a step, but who has measured 38.3 cm doesn't expect 38.5.
+    const areMetric = metricUnits.has(typed.unit) && metricUnits.has(unit);
+    const isRefused = areMetric && Math.abs(nearest - converted) > 1e-6;
+    return isRefused ? asTyped : { kind: 'unit-value', inputUnit: unit, value: String(nearest) };
   }
   if (typed.unit === '1') return { kind: 'native-value', value: typed.value };
   // A length whose name doesn't tell that it is one, such as "size", still takes "2 cm".
@@ -391,6 +399,8 @@ function readEdit(
   if (isInOtherUnit || namesOtherUnit(pointer)) return { problem: 'Only the number, please.' };
   return { kind: 'native-value', value: toStep(millimetres) };
 }
+
+const metricUnits: ReadonlySet<string> = new Set(['mm', 'cm', 'm']);
 
 /**
  * Whether a name says that its lengths aren't in millimetres, as "depthCm" does. That isn't sure enough to convert them:
