@@ -73,6 +73,7 @@ export {
 export { materialInUnit } from './material-lengths.ts';
 export { exactBoundsExtras } from './exact-bounds-extras.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
+export { isStlText, plainStl } from './plain-stl.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';
 export { openBordersOf } from './open-borders.ts';
 export { joinLines, type JoinedLine } from './join-lines.ts';

@@ -1,3 +1,4 @@
+import { plainStl } from '@zorlen/gltf';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import { withScratchFile } from './brep-bytes.ts';
 import type { Bindings } from './instance.ts';
@@ -7,7 +8,7 @@ export function readStl(oc: Bindings, bytes: Uint8Array): TopoDS_Shape {
   using triangles = new oc.TopoDS_Shape();
   using reader = new oc.StlAPI_Reader();
   const isRead = withScratchFile(oc, (path) => {
-    oc.FS.writeFile(path, bytes);
+    oc.FS.writeFile(path, plainStl(bytes)); // its reader breaks down at a second block without a title
     return reader.Read(triangles, path);
   });
   if (!isRead) throw new Error('This is no STL file with triangles.');

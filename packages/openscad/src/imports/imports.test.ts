@@ -56,6 +56,7 @@ const rectangle = '<rect x="10" y="20" width="30" height="40"/>';
 
 test.for<[name: string, file: string | Uint8Array, volume: number, call?: string]>([
   ['a.stl', binaryStl(), 4],
+  ['a.stl', Buffer.concat([binaryStl(), Buffer.from('\r\n')]), 4],
   ['a.stl', `solid a\n${textStl}`, 4],
   ['a.off', `OFF\n5 6 0\n${rowsOf(corners)}\n${rowsOf(triangles, '3 ')} 255 0 0`, 4],
   [

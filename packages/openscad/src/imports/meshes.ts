@@ -1,3 +1,4 @@
+import { plainStl } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import { moveCorners, type GeometryKernel, type Point3 } from '../geometry/kernel.ts';
 import { createMesh, createTriangleMesh } from '../geometry/meshes.ts';
@@ -35,7 +36,8 @@ function withFewestDecimals(value: number): number {
 const STL_HEADER = 84;
 const STL_FACET = 50;
 
-function readStl(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
+function readStl(kernel: GeometryKernel, file: Uint8Array): Manifold {
+  const bytes = plainStl(file);
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   // Some binary files begin with "solid" as well: their length tells.
   const count = bytes.length >= STL_HEADER ? view.getUint32(80, true) : 0;

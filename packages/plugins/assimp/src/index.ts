@@ -19,7 +19,7 @@ export { desktopAssimpBackend } from './backend/desktop.ts';
 const assimpKernel = defineKernel({
   id: kernelId,
   extensions: modelExtensions,
-  version: '5',
+  version: '6',
   views: {
     model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeEdges'] },
   },

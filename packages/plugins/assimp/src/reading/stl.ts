@@ -1,4 +1,4 @@
-import { modelingFrame } from '@zorlen/gltf';
+import { isStlText, modelingFrame, plainStl } from '@zorlen/gltf';
 import type { NamedFile } from '../backend/contract.ts';
 import { toPlainText } from './encodings.ts';
 import { growingFloats } from './growing-array.ts';
@@ -9,30 +9,24 @@ const HEADER_LENGTH = 84; // 80 bytes of any text, then the number of triangles
 const TRIANGLE_LENGTH = 50; // a normal, three corners and two bytes that mean nothing
 
 /** STL files tell neither unit nor axes. As programs around 3D printing do, we take millimetres and Z up. */
-export function readStl({ name, bytes }: NamedFile): MeshScene {
+export function readStl({ name, bytes: file }: NamedFile): MeshScene {
+  const bytes = plainStl(file);
   const scene = new MeshScene(modelingFrame);
   const words = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const count = bytes.length >= HEADER_LENGTH ? words.getUint32(80, true) : 0;
   const isBinary = bytes.length === HEADER_LENGTH + count * TRIANGLE_LENGTH;
   const text = isBinary ? bytes : toPlainText(bytes);
-  if (!isBinary && isText(text)) readText(name, text, scene);
+  if (!isBinary && isStlText(text)) readText(name, text, scene);
   else scene.addShape('', [{ positions: readTriangles(name, words, count) }]);
   return scene;
 }
 
-/** Binary files may begin with the same word, and texts with comments. */
-function isText(bytes: Uint8Array): boolean {
-  const start = new TextDecoder().decode(bytes.subarray(0, 5000));
-  return /^\s*solid\b[^]*\b(?:facet\s+normal|endsolid)\b/im.test(start);
-}
-
-function readTriangles(name: string, words: DataView, told: number): Float32Array<ArrayBuffer> {
+function readTriangles(name: string, words: DataView, count: number): Float32Array<ArrayBuffer> {
   const there = Math.floor((words.byteLength - HEADER_LENGTH) / TRIANGLE_LENGTH);
   if (there < 0) throw new Error(`${name} is no STL file`);
-  if (there < told) {
-    throw new Error(`${name} is cut off: only ${there} of its ${told} triangles are there`);
+  if (there < count) {
+    throw new Error(`${name} is cut off: only ${there} of its ${count} triangles are there`);
   }
-  const count = told || there; // some programs never write it
   const positions = new Float32Array(count * 9);
   for (let triangle = 0; triangle < count; triangle += 1) {
     const start = HEADER_LENGTH + triangle * TRIANGLE_LENGTH + 12;

@@ -208,6 +208,16 @@ test.for([true, false])('an STL file becomes solids to work on (binary: %s)', as
   await expect(importSTL(new Blob(['solid']))).rejects.toThrow('This is no STL file');
 });
 
+test('an STL file may have a second block without a title', async () => {
+  const [first, second] = await Promise.all(
+    [0, 20].map((x) =>
+      makeBaseBox(10, 10, 10).translate(x, 0, 0).blobSTL({ binary: true }).arrayBuffer(),
+    ),
+  );
+  const { solids } = await importSTL(new Blob([first!, ' '.repeat(80), second!.slice(80)]));
+  expect(solids).toHaveLength(2);
+});
+
 test('rectangles may be as wide as their round ends', () => {
   const { drawRoundedRectangle, measureVolume, sketchRoundedRectangle } = library;
   const round = Math.PI * 25;

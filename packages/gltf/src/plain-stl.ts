@@ -1,0 +1,52 @@
+const HEADER_LENGTH = 84; // 80 bytes of any text, then the number of triangles
+const TRIANGLE_LENGTH = 50;
+
+/**
+ * A binary STL file as the format has it: one block, its number of triangles, and nothing behind them. Some programs never
+ * write the number, add bytes of their own, or write a block for each body or for holes. Texts and damaged files stay as
+ * they are.
+ */
+export function plainStl(bytes: Uint8Array): Uint8Array {
+  if (bytes.length < HEADER_LENGTH || isStlText(bytes)) return bytes;
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const told = view.getUint32(HEADER_LENGTH - 4, true);
+  const there = Math.floor((bytes.length - HEADER_LENGTH) / TRIANGLE_LENGTH);
+  const end = HEADER_LENGTH + told * TRIANGLE_LENGTH;
+  if (told > there || end === bytes.length) return bytes;
+  if (told === 0)
+    return joinBlocks(bytes, [HEADER_LENGTH, HEADER_LENGTH + there * TRIANGLE_LENGTH]);
+  return joinBlocks(bytes, [HEADER_LENGTH, end], ...(findBlocks(view, end) ?? []));
+}
+
+/** Binary files may begin with the same word, and texts with comments. */
+export function isStlText(bytes: Uint8Array): boolean {
+  const start = new TextDecoder().decode(bytes.subarray(0, 5000));
+  return /^\s*solid\b[^]*\b(?:facet\s+normal|endsolid)\b/im.test(start);
+}
+
+type Block = readonly [start: number, end: number];
+
+/** Where triangles lie in further blocks, if these take up the whole rest of the file. */
+function findBlocks(view: DataView, from: number): Block[] | undefined {
+  const blocks: Block[] = [];
+  for (let at = from; at < view.byteLength; at = blocks.at(-1)![1]) {
+    const start = at + HEADER_LENGTH;
+    if (start > view.byteLength) return undefined;
+    blocks.push([start, start + view.getUint32(start - 4, true) * TRIANGLE_LENGTH]);
+  }
+  return blocks.at(-1)?.[1] === view.byteLength ? blocks : undefined;
+}
+
+function joinBlocks(bytes: Uint8Array, ...blocks: readonly Block[]): Uint8Array {
+  const length = blocks.reduce((sum, [start, end]) => sum + end - start, HEADER_LENGTH);
+  const joined = new Uint8Array(length);
+  joined.set(bytes.subarray(0, HEADER_LENGTH));
+  const count = (length - HEADER_LENGTH) / TRIANGLE_LENGTH;
+  new DataView(joined.buffer).setUint32(HEADER_LENGTH - 4, count, true);
+  let at = HEADER_LENGTH;
+  for (const [start, end] of blocks) {
+    joined.set(bytes.subarray(start, end), at);
+    at += end - start;
+  }
+  return joined;
+}
