@@ -119,6 +119,18 @@ test('a model requires the shapes in files, and imports their content', async ()
   ]);
 });
 
+test('each solid of an STL file has its own shape', async () => {
+  const kernel = await start({
+    'model.js': `const main = () => require('./a.stl');`,
+    'a.stl': `${wing}\n${wing.replaceAll('3 0 0', '5 0 0')}`,
+  });
+  const { content } = await kernel.render(await kernel.evaluate('model.js'));
+  expect(read(content).map(({ primitives }) => primitives[0]!.size)).toEqual([
+    [0.003, 0.001, 0.002],
+    [0.005, 0.001, 0.002],
+  ]);
+});
+
 test('a file without shapes is named', async () => {
   const kernel = await start({
     'model.js': `const main = () => require('./a.stl');`,

@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
+import { isStlText, plainStl } from '@zorlen/gltf';
 import type { Modeling } from './modeling.ts';
 import { plainTransforms } from './svg-transforms.ts';
 
@@ -35,13 +36,27 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
   const format = extname(path).slice(1).toLowerCase();
   const reader = require(`@jscad/${format}-deserializer`) as Deserializer;
   try {
-    const readable =
-      format === 'svg' && typeof content === 'string' ? plainTransforms(content) : content;
-    const shapes = reader.deserialize({ filename: path, output: 'geometry' }, readable);
+    const readOne = (readable: string | Uint8Array) =>
+      reader.deserialize({ filename: path, output: 'geometry' }, readable);
+    const isSvg = format === 'svg' && typeof content === 'string';
+    const shapes =
+      format === 'stl'
+        ? solidsOf(content).flatMap(readOne)
+        : readOne(isSvg ? plainTransforms(content) : content);
     return Array.isArray(shapes) ? shapes.map(turnOutward) : shapes;
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
+}
+
+const SOLID_END = 'endsolid';
+
+/** Each solid by itself: of a text with several, the library's reader gives each the triangles of all. */
+function solidsOf(content: string | Uint8Array): (string | Uint8Array)[] {
+  if (typeof content !== 'string' && !isStlText(content)) return [plainStl(content)];
+  const text = typeof content === 'string' ? content : new TextDecoder().decode(content);
+  const solids = text.split(SOLID_END).slice(0, -1);
+  return solids.length > 1 ? solids.map((solid) => solid + SOLID_END) : [content];
 }
 
 /** The reader of STL files turns solids inside out whose triangles have no normals, which many programs leave out. */
