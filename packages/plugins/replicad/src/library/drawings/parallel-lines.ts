@@ -3,6 +3,7 @@ import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
 import type { ReplicadLibrary } from '../replicad-library.ts';
 import { turnsBack } from './cusps.ts';
 import { closeGaps } from './gaps.ts';
+import { cross, directionOf, dot, lengthOf, minus, plus } from './vectors.ts';
 
 type JoinType = NonNullable<Parameters<Drawing['offset']>[1]>['lineJoinType'];
 
@@ -211,11 +212,11 @@ function moveCurve(library: ReplicadLibrary, curve: Curve2D, distance: number): 
   return new library.Curve2D(approximation.Curve());
 }
 
-const parameterAt = ({ firstParameter, lastParameter }: Curve2D, part: number) =>
+export const parameterAt = ({ firstParameter, lastParameter }: Curve2D, part: number) =>
   firstParameter + part * (lastParameter - firstParameter);
 
 /** Curves of letters may have no direction of their own at an end. */
-function directionAt(curve: Curve2D, part: number): Point2D {
+export function directionAt(curve: Curve2D, part: number): Point2D {
   const tangent = curve.tangentAt(part);
   if (lengthOf(tangent) > 1e-9) return directionOf(tangent);
   const [before, after] = part > 0.5 ? [part - 1e-3, part] : [part, part + 1e-3];
@@ -223,10 +224,3 @@ function directionAt(curve: Curve2D, part: number): Point2D {
     minus(curve.value(parameterAt(curve, after)), curve.value(parameterAt(curve, before))),
   );
 }
-
-const plus = ([x, y]: Point2D, [otherX, otherY]: Point2D): Point2D => [x + otherX, y + otherY];
-const minus = ([x, y]: Point2D, [otherX, otherY]: Point2D): Point2D => [x - otherX, y - otherY];
-const dot = ([x, y]: Point2D, [otherX, otherY]: Point2D) => x * otherX + y * otherY;
-const cross = ([x, y]: Point2D, [otherX, otherY]: Point2D) => x * otherY - y * otherX;
-const directionOf = ([x, y]: Point2D): Point2D => [x / Math.hypot(x, y), y / Math.hypot(x, y)];
-const lengthOf = ([x, y]: Point2D) => Math.hypot(x, y);
