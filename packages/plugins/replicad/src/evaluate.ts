@@ -28,6 +28,7 @@ import type { MeasuredSolids } from './interfaces/face-queries.ts';
 import { resolveEntryInterfaces } from './interfaces/resolve.ts';
 import { forgetFonts, hasLoadedFonts } from './library/fonts.ts';
 import type { ReplicadLibrary } from './library/replicad-library.ts';
+import { forgetWarnings, listWarnings } from './library/warnings.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
@@ -66,6 +67,7 @@ async function buildModel(
 ): Promise<ModelBuild> {
   const { openCascade, librarySources } = context;
   forgetFonts();
+  forgetWarnings();
   const model = await loadModelModule({ kernelId, entryPath }, runtime);
   if (!model.success) throw new ReplicadBuildError(model.issues);
   const { exports, code } = model.data;
@@ -111,6 +113,10 @@ async function createGeometry(
   // Only geometric tests need these names, so the model is shown without one.
   const warnings: KernelIssue[] = [];
   const onMissing = (message: string) => void warnings.push(createModelWarning(kernelId, message));
+  for (const warning of listWarnings()) {
+    const { message, location } = formatError(warning);
+    warnings.push({ ...createModelWarning(kernelId, message), ...(location && { location }) });
+  }
   const handle = context.epochs.adopt({
     shapes: shapes.map((config) => resolveEntryInterfaces(config, context, solids, onMissing)),
     ...mechanism,

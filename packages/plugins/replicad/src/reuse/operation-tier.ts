@@ -2,6 +2,7 @@ import { OcKernelError } from '@zorlen/opencascade';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import type { ReplicadLibrary } from '../library/replicad-library.ts';
 import type { OperationHooks, OperationRequest, StepRequest } from '../library/operation-hooks.ts';
+import { listenToWarnings, warnOfModel } from '../library/warnings.ts';
 import { callback, classNameOf, createCanonical, digestOf, Opaque } from './canonical.ts';
 import { createEntryCost } from './entry-cost.ts';
 import { recordFinder, type FinderCallback } from './finder-recording.ts';
@@ -230,15 +231,21 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
         throw repeatError(retained.error);
       }
       const result = copy(retained.value);
+      retained.warnings?.forEach(warnOfModel);
       request.consume?.();
       identities.assign(result, key);
       return result;
     }
     counts.misses += 1;
-    const result = computeNew(key, frame, request);
+    const { result, warnings } = listenToWarnings(() => computeNew(key, frame, request));
     if (!canCopy(result) || frame.inputs.has(result)) return result;
     identities.assign(result, key);
-    store.admit(key, { kind: 'value', value: copy(result) }, costOf(result), frame.parents);
+    store.admit(
+      key,
+      { kind: 'value', value: copy(result), warnings },
+      costOf(result),
+      frame.parents,
+    );
     counts.stored += 1;
     return result;
   }

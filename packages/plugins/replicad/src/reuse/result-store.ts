@@ -8,7 +8,7 @@ export interface ByteBudget {
 }
 
 type RetainedResult =
-  | { readonly kind: 'value'; readonly value: unknown }
+  | { readonly kind: 'value'; readonly value: unknown; readonly warnings?: readonly string[] }
   | { readonly kind: 'failure'; readonly error: Error };
 
 interface TierEntry {
