@@ -378,6 +378,19 @@ test('what holds no shape is told, and the rest is shown', async () => {
   ]);
 });
 
+test('corners that stay sharp are told at the line where they should be rounded', async () => {
+  const { issues } = await evaluateWithOffers(`
+    drawRectangle(40, 30).fillet(15);
+    return drawRectangle(40, 30).fillet(16);`);
+  expect(issues).toMatchObject([
+    {
+      severity: 'warning',
+      message: "A fillet of 16 doesn't fit at 2 corners, such as [20, 15], which stay sharp.",
+      location: { fileName: 'a.ts', startLineNumber: 13 },
+    },
+  ]);
+});
+
 test('a shape that an operation has broken is told', async () => {
   const { handle, render } = await evaluate(`
     const open = replicad.draw().hLine(10).vLine(10).done().sketchOnPlane().extrude(3);
@@ -500,6 +513,13 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     'a size whose name is misspelt',
     modelOf(
       'const { hight } = { height: 3 };\nreturn drawCircle(2).sketchOnPlane().extrude(hight);',
+    ),
+    { message: 'A size is missing, or its name is misspelt.' },
+  ],
+  [
+    'a radius whose name is misspelt',
+    modelOf(
+      'const { radus } = { radius: 3 };\nreturn replicad.draw().hLine(9).vLine(9).closeWithCustomCorner(radus);',
     ),
     { message: 'A size is missing, or its name is misspelt.' },
   ],

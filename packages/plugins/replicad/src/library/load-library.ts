@@ -2,6 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
 import { combineByFaces } from './drawings/booleans.ts';
 import { offsetWholeOutlines } from './drawings/offsets.ts';
+import { roundAllCorners } from './drawings/rounding.ts';
 import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
 import { measureOnlyNearby } from './elements-nearby.ts';
@@ -14,7 +15,6 @@ import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
-import { keepSharpCorners } from './sharp-corners.ts';
 import { refuseOtherSizes } from './sizes.ts';
 import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
@@ -24,7 +24,6 @@ import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
 import { drawUprightSlots } from './upright-slots.ts';
 import { explainUsedShapes } from './used-shapes.ts';
-import { roundWholeSides } from './whole-sides.ts';
 
 let loading: Promise<ReplicadLibrary> | undefined; // its classes are changed once
 
@@ -52,8 +51,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   combineByFaces(library);
   offsetWholeOutlines(library);
   refuseEmptyLines(library);
-  roundWholeSides(library);
-  keepSharpCorners(library);
+  roundAllCorners(library);
   meshEdgesAnew(library);
   const changed = {
     ...refuseOtherSizes(drawUprightSlots(useProfileCopies(library))),

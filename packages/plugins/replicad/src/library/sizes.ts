@@ -18,6 +18,8 @@ const functions = {
 } as const;
 const methods = {
   chamfer: 1,
+  closeWithCustomCorner: 1,
+  customCorner: 1,
   extrude: 1,
   fillet: 1,
   offset: 0, // it asks for its distance itself
@@ -36,7 +38,9 @@ const methods = {
  */
 export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
   const { _3DShape, CompoundSketch, Drawing, Shape, Sketch } = library;
-  for (const { prototype } of [_3DShape, CompoundSketch, Drawing, Shape, Sketch]) {
+  const { BaseSketcher2d, BlueprintSketcher, DrawingPen, FaceSketcher } = library;
+  const pens = [BaseSketcher2d, BlueprintSketcher, DrawingPen, FaceSketcher];
+  for (const { prototype } of [_3DShape, CompoundSketch, Drawing, Shape, Sketch, ...pens]) {
     for (const [name, needed] of Object.entries(methods)) {
       const method = Object.getOwnPropertyDescriptor(prototype, name)?.value as Sized | undefined;
       if (method) Object.assign(prototype, { [name]: withNumbers(method, needed) });

@@ -82,6 +82,15 @@ test.for([
   expect((await build(modelOf(second))).build).toMatchObject({ misses, opaque: {} });
 });
 
+test('a reused drawing warns again of corners that stay sharp', async () => {
+  const build = await startEdits('on');
+  const drawn = 'const plate = drawRectangle(40, 30).fillet(16); return';
+  const { warnings } = (await build(modelOf(`${drawn} plate`))).result;
+  expect(warnings).toEqual([expect.stringContaining('stay sharp')]);
+  const edited = await build(modelOf(`${drawn} plate.translate(1, 2)`));
+  expect(edited).toMatchObject({ result: { warnings }, build: { misses: 1 } });
+});
+
 test.for([
   ["import * as library from 'replicad'; const { makeSphere } = library; export default", 1],
   ["const { makeSphere } = require('replicad'); module.exports =", 1],
