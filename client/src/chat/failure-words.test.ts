@@ -17,6 +17,11 @@ for (const [name, failure, words] of [
     /refuses your key.* It says: “Invalid x-api-key\.”$/,
   ],
   [
+    'a model that is gone is told as such, where its provider names it alone',
+    { code: 'UNKNOWN_GATEWAY_ERROR', message: 'model: claude-2', status: 404 },
+    /^The provider doesn’t offer this model now\..* It says: “Model: claude-2\.”$/,
+  ],
+  [
     'a server that answers can be reached, and its reason is told',
     { code: 'PROVIDER_UNAVAILABLE', message: 'model requires more memory', status: 500 },
     /^The model’s server can’t answer now\. It says: “Model requires more memory\.”$/,

@@ -45,6 +45,7 @@ const daysAndTimes = new Intl.DateTimeFormat(undefined, {
 /** Providers have names of their own for failures, and the HTTP status in common. */
 const codesOfStatus: Readonly<Record<number, string>> = {
   401: 'UNAUTHENTICATED',
+  404: 'MODEL_UNAVAILABLE',
   413: 'REQUEST_TOO_LARGE',
   429: 'RATE_LIMITED',
   500: 'PROVIDER_UNAVAILABLE',
