@@ -36,4 +36,4 @@ export function BackupState({ workspace }: { readonly workspace: Workspace }) {
   );
 }
 
-const notConnectedHere = 'This folder names a backup that was not connected on this computer.';
+const notConnectedHere = 'This folder names a backup, but nothing goes there yet.';

@@ -171,9 +171,9 @@ function Proposal({ proposed, accept, decline }: ProposalProps) {
     <div class="proposal">
       <h2>{questionAbout(proposed)}</h2>
       <p>
-        This folder says that it belongs to <code>{addressOf(proposed)}</code>. It was not connected
-        on this computer, so nothing goes there.{' '}
-        {isBackup && 'Once it is, whatever is saved goes there by itself, with all chats.'}
+        This folder says that it belongs to <code>{addressOf(proposed)}</code>, but nothing goes
+        there yet. If you connected it in an earlier version of Qiv, connect it once more.{' '}
+        {isBackup && 'Then whatever is saved goes there by itself, with all chats.'}
       </p>
       <div class="places">
         <button type="button" class="main" onClick={accept}>
