@@ -14,7 +14,9 @@ import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
 import { createBareRepository } from '../git/bare-repository.ts';
+import { isSilence } from '../git/remote-commands.ts';
 import { cloudRemoteName } from '../git/remotes.ts';
+import { hostOf } from '../git/transport-values.ts';
 import type {
   MovedCheckout,
   PublishEffects,
@@ -151,7 +153,10 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
           arrived = await joinProject(remote, signal);
         } catch (error) {
           if (!same?.isConnected) await port.removeRemote(name, { keepsSettings: !!same });
-          throw error;
+          if (!isSilence(error)) throw error;
+          // Backups are tried again by themselves, and say so. Only the person connects a place.
+          const message = `${hostOf(settings)} has stopped answering. Check your connection, then connect it again.`;
+          throw new RevisionPortError(error.code, message, { cause: error });
         }
         for (const other of before) if (other.name !== name) await port.removeRemote(other.name);
         return { remote, arrived };

@@ -122,7 +122,7 @@ const refusals: Readonly<Record<number, readonly [RemoteRefusalCode, string]>> =
   404: missing,
   410: missing,
   413: ['REMOTE_TOO_LARGE', 'That is more than <remote> takes at once.'],
-  429: ['REMOTE_RATE_LIMITED', '<remote> was asked too often. Qiv tries again in a while.'],
+  429: ['REMOTE_RATE_LIMITED', '<remote> was asked too often.'],
 };
 
 function defaultRefusal(status: number): readonly [RemoteRefusalCode, string] {

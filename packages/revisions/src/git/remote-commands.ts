@@ -31,14 +31,20 @@ export async function runAtRemote(
   try {
     return await store.run(args, { ...options, ...(!isFolder && limits) });
   } catch (error) {
-    const { cause } = error as RevisionPortError;
-    if (!(cause instanceof CommandAbortedError) || cause.reason !== silence) throw error;
+    if (!isSilence(error)) throw error;
+    const { cause } = error;
     const message = 'Backup is taking too long. Qiv will try again.';
     throw new RevisionPortError('REMOTE_UNAVAILABLE', message, { cause });
   } finally {
     const mayTell = options.remote.authorization !== undefined && args.includes('lfs');
     if (mayTell) await removeTellingLogs(join(store.gitFolder, 'lfs', 'logs'));
   }
+}
+
+/** Whether a remote was given up since nothing came from it any more. */
+export function isSilence(error: unknown): error is RevisionPortError {
+  const { cause } = error as RevisionPortError;
+  return cause instanceof CommandAbortedError && cause.reason === silence;
 }
 
 /** Git LFS notes its failures in the project with all variables that it was given, also the one that signs the person in. */

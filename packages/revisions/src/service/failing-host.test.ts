@@ -8,8 +8,8 @@ import { createRepository } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
 
-/** A project that is backed up to a Git host, which fails as told. */
-async function openBackedUp() {
+/** A project, and a Git host that fails as told. */
+async function openUnconnected() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const server = await openRemoteServer();
@@ -20,6 +20,12 @@ async function openBackedUp() {
   git('commit', '--quiet', '--message=By hand');
   const revisions = await openHistory(folder);
   onTestFinished(() => revisions.close());
+  return { server, git, write, revisions };
+}
+
+/** The project is backed up to the host. */
+async function openBackedUp() {
+  const { server, git, write, revisions } = await openUnconnected();
   const url = server.urlOf('plate.git');
   revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url } });
   const says = (sync: Partial<SyncFacet>) =>
@@ -90,6 +96,17 @@ test('a host that says nothing is given up, and asked again', async () => {
   server.refusal = undefined;
   await isWhole();
   expect(there('show', 'main:plate.scad')).toBe('sphere(1);');
+});
+
+test('a host that says nothing while it is connected is left to the person', async () => {
+  const { server, revisions } = await openUnconnected();
+  server.refusal = { path: /./ }; // by silence
+  const url = server.urlOf('plate.git');
+  revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url } });
+  await eventually(() => expect(server.requests).not.toEqual([]));
+  vi.advanceTimersByTime(2 * 60_000);
+  const error = `${new URL(url).host} has stopped answering. Check your connection, then connect it again.`;
+  await eventually(() => expect(revisions.status.remote).toMatchObject({ phase: 'failed', error }));
 });
 
 test('a host that takes no large files gets everything else', async (context) => {
