@@ -32,6 +32,17 @@ export function messageOf(error: unknown): string {
   }
 }
 
+/** Tells that no answer came, and from where. `fetch` only says that it failed. */
+export function unreachableError(url: string | URL, error: unknown): Error {
+  const { cause = error } = error as Error;
+  // A server with several addresses fails with an error for each, and none for all.
+  const reason: unknown = cause instanceof AggregateError ? cause.errors[0] : cause;
+  // What the system says, as "getaddrinfo ENOTFOUND", only repeats it. An outdated certificate is worth telling.
+  const isSystems = Object.hasOwn(Object(reason), 'syscall');
+  const detail = isSystems ? '.' : `: ${messageOf(reason)}`;
+  return new Error(`${new URL(url).host} can’t be reached${detail}`, { cause: error });
+}
+
 /** Names anything thrown without its message, which may quote the model or a path. */
 export function stableErrorCode(thrown: unknown): string {
   if (typeof thrown !== 'object' || thrown === null) return 'UNKNOWN';

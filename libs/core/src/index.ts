@@ -11,7 +11,14 @@ export {
   type ContentDigest,
 } from './digests.ts';
 export { durationOf } from './durations.ts';
-export { CodedError, codeOf, isNotFoundError, messageOf, stableErrorCode } from './errors.ts';
+export {
+  CodedError,
+  codeOf,
+  isNotFoundError,
+  messageOf,
+  stableErrorCode,
+  unreachableError,
+} from './errors.ts';
 export { matchesGlob } from './globs.ts';
 export { randomUuid } from './ids.ts';
 export {

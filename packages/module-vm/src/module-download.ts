@@ -1,4 +1,4 @@
-import { concatBytes, messageOf } from '@zorlen/core';
+import { concatBytes, unreachableError } from '@zorlen/core';
 
 /**
  * Downloaded code runs with all rights of the person, so nobody on the way may be able to change it. A
@@ -11,7 +11,6 @@ export function assertSafeSource(url: string): void {
   throw new Error(`Modules are loaded over HTTPS only, not from '${url}'.`);
 }
 
-/** Tells that no answer came, and from where. `fetch` only says that it failed. */
 export async function requestModule(
   url: string | URL,
   signal: AbortSignal,
@@ -21,13 +20,7 @@ export async function requestModule(
     return await fetch(url, { signal, redirect });
   } catch (error) {
     signal.throwIfAborted();
-    const { cause = error } = error as Error;
-    // A server with several addresses fails with an error for each, and none for all.
-    const reason: unknown = cause instanceof AggregateError ? cause.errors[0] : cause;
-    // What the system says, as "getaddrinfo ENOTFOUND", only repeats it. An outdated certificate is worth telling.
-    const isSystems = Object.hasOwn(Object(reason), 'syscall');
-    const detail = isSystems ? '.' : `: ${messageOf(reason)}`;
-    throw new Error(`${new URL(url).host} can’t be reached${detail}`, { cause: error });
+    throw unreachableError(url, error);
   }
 }
 

@@ -72,7 +72,7 @@ export async function choose(
   const read = await registry.packument(name, signal);
   if ('error' in read) {
     signal.throwIfAborted();
-    const reason = sentenceOf(read.error);
+    const reason = messageOf(read.error).replace(/[^.!?]$/, '$&.');
     return unavailable(
       `Could not read registry metadata for '${name}'. ${reason} Retry Install when online.`,
     );
@@ -90,10 +90,4 @@ export async function choose(
   return unavailable(
     `Registry metadata for '${name}@${version}' lacks a registry tarball or integrity. Retry Install.`,
   );
-}
-
-/** Says what went wrong in a sentence. What the network said stands in the cause. */
-function sentenceOf(error: unknown): string {
-  const { cause = error } = Error.isError(error) ? error : {};
-  return messageOf(cause).replace(/[^.!?]$/, '$&.');
 }

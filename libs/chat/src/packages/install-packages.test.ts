@@ -250,6 +250,14 @@ test.each<[string, Record<string, unknown>, InstallRequest, string]>([
   expect((await readdir(project)).toSorted()).toEqual(Object.keys(files).toSorted());
 });
 
+test('names the registry where there is no network', async () => {
+  const { registry, install } = await openProject([]);
+  await registry.close();
+  const reason = `${new URL(registry.url).host} can’t be reached.`;
+  const message = `Could not read registry metadata for 'gears'. ${reason} Retry Install when online.`;
+  expect(await install({ add: ['gears'] })).toMatchObject({ issues: [{ message }] });
+});
+
 test('installs anew what a cancelled installation has left out', async () => {
   const { install, textOf } = await openProject([
     packageOf('gears', '1.0.0', { rack: '*' }),

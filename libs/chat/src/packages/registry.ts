@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { createSerialQueue, getOwn, isPlainRecord } from '@zorlen/core';
+import { createSerialQueue, getOwn, isPlainRecord, unreachableError } from '@zorlen/core';
 import { readBoundedStream } from '@zorlen/verified-download';
 import type { Packument } from './packument.ts';
 
@@ -53,7 +53,9 @@ async function readPackument(
       return { packument: await fetchPackument(url, signal) };
     } catch (error) {
       signal.throwIfAborted();
-      if (attempt === attempts) return { error };
+      if (attempt === attempts) {
+        return { error: error instanceof TypeError ? unreachableError(url, error) : error };
+      }
     }
     await wait(PAUSE_MILLISECONDS * attempt, undefined, { signal });
   }
