@@ -1,10 +1,14 @@
 import { plainStl } from '@zorlen/gltf';
-import type { TopoDS_Shape } from 'replicad-opencascadejs';
+import type { TopoDS_Shape, TopoDS_Shell } from 'replicad-opencascadejs';
 import { withScratchFile } from './brep-bytes.ts';
-import type { Bindings } from './instance.ts';
+import { measureVolume } from './booleans/measures.ts';
+import { joinCrossingBodies, type Body } from './crossing-bodies.ts';
+import { roughBoundsOf } from './exact-bounds.ts';
+import { exploreShapes } from './explore-shapes.ts';
+import type { OpenCascadeInstance } from './instance.ts';
 
 /** The solids of an STL file, with triangles joined to flat faces. The caller owns them. */
-export function readStl(oc: Bindings, bytes: Uint8Array): TopoDS_Shape {
+export function readStl(oc: OpenCascadeInstance, bytes: Uint8Array): TopoDS_Shape {
   using triangles = new oc.TopoDS_Shape();
   using reader = new oc.StlAPI_Reader();
   const isRead = withScratchFile(oc, (path) => {
@@ -23,23 +27,32 @@ export function readStl(oc: Bindings, bytes: Uint8Array): TopoDS_Shape {
   return makeSolids(oc, surface);
 }
 
-function makeSolids(oc: Bindings, surface: TopoDS_Shape): TopoDS_Shape {
+function makeSolids(oc: OpenCascadeInstance, surface: TopoDS_Shape): TopoDS_Shape {
+  using scope = new DisposableStack();
+  const shells = Array.from(exploreShapes(oc, surface, 'TopAbs_SHELL'), (shell) =>
+    scope.use(oc.TopoDS.Shell(shell)),
+  );
+  const bodies = shells.map((shell) => makeBody(oc, shell));
+  if (bodies.length === 1) return bodies[0]!.solid;
+  for (const { solid } of bodies) scope.use(solid);
   using maker = new oc.BRepBuilderAPI_MakeSolid();
-  using explorer = new oc.TopExp_Explorer(surface, 'TopAbs_SHELL');
-  let shellCount = 0;
-  for (; explorer.More(); explorer.Next()) {
-    using part = explorer.Current();
-    using shell = oc.TopoDS.Shell(part);
-    maker.Add(shell);
-    shellCount += 1;
-  }
-  const solid = maker.Solid();
-  if (shellCount === 1) {
-    oc.BRepLib.OrientClosedSolid(solid);
-    return solid;
-  }
-  using fixer = new oc.ShapeFix_Solid(solid); // tells hollows from solids of their own
+  const areClosed = shells.every((shell) => oc.BRep_Tool.IsClosed(shell));
+  const joined = (areClosed ? joinCrossingBodies(oc, bodies, scope) : undefined)?.flatMap((solid) =>
+    Array.from(exploreShapes(oc, solid, 'TopAbs_SHELL'), (shell) =>
+      scope.use(oc.TopoDS.Shell(shell)),
+    ),
+  );
+  for (const shell of joined ?? shells) maker.Add(shell);
+  using all = maker.Solid();
+  using fixer = new oc.ShapeFix_Solid(all); // tells hollows from solids of their own
   fixer.Perform();
-  solid.delete();
   return fixer.Shape();
+}
+
+function makeBody(oc: OpenCascadeInstance, shell: TopoDS_Shell): Body {
+  using maker = new oc.BRepBuilderAPI_MakeSolid(shell);
+  const solid = maker.Solid();
+  const { size } = measureVolume(oc, solid);
+  oc.BRepLib.OrientClosedSolid(solid);
+  return { solid, box: roughBoundsOf(oc, solid), volume: Math.abs(size), isInward: size < 0 };
 }

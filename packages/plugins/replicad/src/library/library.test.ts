@@ -208,6 +208,20 @@ test.for([true, false])('an STL file becomes solids to work on (binary: %s)', as
   await expect(importSTL(new Blob(['solid']))).rejects.toThrow('This is no STL file');
 });
 
+test('bodies of an STL file that cross are joined, with their hollows left empty', async () => {
+  const block = makeBaseBox(20, 20, 20);
+  const hollow = block.clone().cut(makeBaseBox(10, 10, 10).translate(0, 0, 5) as Shape3D);
+  for (const [part, volume] of [
+    [block, 8000 + 160],
+    [hollow, 7000 + 160 + 160],
+  ] as const) {
+    const parts = makeCompound([part, makeBaseBox(4, 4, 30)]);
+    const joined = (await importSTL(parts.blobSTL({ binary: true }))) as Shape3D;
+    expect(measureVolume(joined)).toBeCloseTo(volume);
+    expect(measureVolume(joined.cut(makeBaseBox(4, 4, 30)))).toBeCloseTo(volume - 16 * 30);
+  }
+});
+
 test('an STL file may have a second block without a title', async () => {
   const [first, second] = await Promise.all(
     [0, 20].map((x) =>

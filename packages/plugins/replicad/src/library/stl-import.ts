@@ -1,10 +1,13 @@
-import { readStl } from '@zorlen/opencascade';
+import { readStl, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { ReplicadLibrary } from './replicad-library.ts';
 
 /** Reads STL files as solids. The library expects a closed shell from OpenCascade, which gives it single triangles. */
 export function createStlImport({ cast, getOC }: ReplicadLibrary): ReplicadLibrary['importSTL'] {
   return async function importSTL(file) {
-    using solids = readStl(getOC(), new Uint8Array(await file.arrayBuffer()));
+    using solids = readStl(
+      getOC() as OpenCascadeInstance,
+      new Uint8Array(await file.arrayBuffer()),
+    );
     return cast(solids);
   };
 }
