@@ -13,6 +13,7 @@ import { isPlainRecord } from '@zorlen/core';
 import { rewriteDocumentSentinels } from '../context/documents.ts';
 import { createTransportFailureDiagnostic } from '../contract/failure-diagnostic.ts';
 import type { PrefixStamp } from '../contract/prefix-stamp.ts';
+import { nameEnd } from './anthropic-messages.ts';
 import { AnswerWatch } from './answer-watch.ts';
 import { attemptHeader } from './billing.ts';
 import { mendChatCompletions, shortenCallIds } from './chat-completions.ts';
@@ -65,6 +66,7 @@ export async function callModel(call: ModelCall): Promise<ModelAnswer> {
     onPayload: payloadHook(call.request, model, fitted.context.messages),
     onProviderStreamEvent: (piece) => {
       mended?.read(piece);
+      if (model.api === 'anthropic-messages') nameEnd(piece);
       signatures.read(piece);
     },
   });

@@ -144,6 +144,19 @@ const answers: readonly Row[] = [
     tells: 'I can’t do that.',
     next: { content: 'I can’t do that.' },
   },
+  {
+    name: 'an end that Anthropic has no such word for',
+    kind: 'anthropic',
+    stream: anthropic(
+      begun,
+      { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } } as never,
+      { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: 'A' } } as never,
+      { type: 'content_block_stop', index: 0 } as never,
+      { type: 'message_delta', delta: { stop_reason: 'stop' }, usage: {} } as never,
+      { type: 'message_stop' },
+    ),
+    tells: 'A',
+  },
 ];
 
 test.each([
