@@ -147,4 +147,13 @@ test('the status tells what the picture can’t, and once', () => {
   expect(status.ofOthers.value.message).toBe('Saved box.gcode.'); // until something new is there
   textAfter(current());
   expect(status.ofOthers.value).toEqual({ message: '' });
+
+  status.say('The export failed.'); // since its process ended, which also has the model built anew
+  restarts.value = 2;
+  textAfter({ name: 'building' });
+  textAfter(current());
+  expect(status.ofOthers.value.message).toBe('The export failed.');
+  textAfter({ name: 'building' });
+  textAfter(current());
+  expect(status.ofOthers.value).toEqual({ message: '' });
 });

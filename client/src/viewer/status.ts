@@ -64,7 +64,8 @@ export class Status {
   showState(state: ModelState): void {
     this.end();
     if (state.name === 'building') {
-      this.#isOfOthersOld = true;
+      // What ended the host may have ended an export too, which the person may not have read yet.
+      if (!this.#hasRestarted) this.#isOfOthersOld = true;
       const begun = performance.now();
       this.#patience = setTimeout(() => this.#tellTime(begun), PATIENCE_MILLISECONDS);
       return;
