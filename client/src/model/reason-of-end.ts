@@ -6,7 +6,7 @@ const escapedError = /^worker-uncaught: (?=.)/s;
 
 /** Where the memory is full, the system ends a large process, which then leaves neither a code nor a word. */
 const endedBySystem =
-  'Its process ended without telling why, most often for want of memory. Closing other programs may help.';
+  'Its process ended without telling why, most often for want of memory. Closing other programs or views may help.';
 
 /** Why a kernel host has ended: most often for want of memory, which its exit code doesn't tell people. */
 export function reasonOfEnd(error: unknown): string {
