@@ -40,11 +40,19 @@ function adaptProperties(type: string, properties: unknown): unknown {
     ...getOwn(longTraces, type),
     ...(typeof footprint === 'string' && pinsOf(type, footprint)),
     ...withAddresses(properties),
+    ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),
     ...readableQuantities(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
   };
+}
+
+/** The compiler's holes for legs on both ends fit resistors. Those of a 1N4007 are thicker. */
+function withHolesFor(type: string, footprint: string): string {
+  return type === 'diode' && /^axial(?!.*_id)/.test(footprint)
+    ? `${footprint}_id1.1mm_od2.2mm`
+    : footprint;
 }
 
 /** A model file that the circuit imports comes as bytes, and the compiler wants to know where it lies. */

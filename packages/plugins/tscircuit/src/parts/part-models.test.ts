@@ -158,6 +158,8 @@ test('diodes have the mark on the board and that of their body at the cathode', 
     { type: 'diode', footprint: 'sma', pinLabels: { pin1: 'cathode', pin2: 'anode' } },
     { type: 'led', footprint: '0805', pcbRotation: 30 },
     { type: 'led', footprint: 'led0805' },
+    { type: 'diode', footprint: 'axial_p10.16mm' },
+    { type: 'diode', footprint: 'axial_p10.16mm', layer: 'bottom' },
   ];
   const compiler = await loadCompiler();
   const { createElement } = compiler.react;
@@ -187,5 +189,5 @@ test('diodes have the mark on the board and that of their body at the cathode', 
   const turns = elementsOf(prepared.circuitJson, 'cad_component').map(({ rotation }) =>
     Math.round(((rotation as { z: number }).z + 360) % 360),
   );
-  expect(turns).toEqual([180, 90, 0, 210, 180]); // the pack's bodies have it on the left
+  expect(turns).toEqual([180, 90, 0, 210, 180, 180, 180]); // the pack's bodies have it on the left
 });
