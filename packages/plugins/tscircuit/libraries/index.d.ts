@@ -48,7 +48,7 @@ export function loadLists(): Promise<{
       pcb_component: CircuitElement;
       source_component: CircuitElement;
     }): Promise<{ footprint: string }>;
-  }): Promise<readonly { readonly comment: string }[]>;
+  }): Promise<readonly { readonly comment: string; readonly value: string }[]>;
   convertBomRowsToCsv(rows: readonly object[]): string;
   readonly convertCircuitJsonToReadableNetlist: Convert<string>;
 }>;

@@ -89,6 +89,10 @@ test('parts can be ordered by their list, and the picture has the shape of the b
       <chip name="U1" manufacturerPartNumber="BME280" footprint="soic8" />
       <resistor name="R1" resistance="4.7k" footprint="res0603" pcbX={8} />
       <resistor name="R2" resistance="1k" footprint="res0603" pcbX={-8} doNotPlace />
+      <capacitor name="C1" capacitance="10uF 16V" footprint="0805" pcbY={6} />
+      <inductor name="L1" inductance="10uH" footprint="0805" pcbX={8} pcbY={6} />
+      <crystal name="X1" frequency="11.0592MHz" loadCapacitance="18pF" footprint="hc49" pcbY={-6} />
+      <led name="D1" manufacturerPartNumber="LTST-C170" color="red" footprint="0805" pcbX={-8} pcbY={6} />
     </board>
   )`);
   const { files } = await kernel.export('bom', kernel.handle, { options: {} });
@@ -97,7 +101,12 @@ test('parts can be ordered by their list, and the picture has the shape of the b
     'U1,BME280,,soic8',
     'R1,4.7k,4.7k,res0603',
     'R2,DNP,DNP,',
+    'C1,10µ 16V,10µ,cap0805_nonpolarized',
+    'L1,10µH,10µH,0805',
+    'X1,11.0592MHz,11.0592MHz,hc49',
+    'D1,LTST-C170,red,diode0805_color(red)',
   ]);
+  expect(text((await kernel.draw('schematic')).content)).toContain('11.0592MHz / 18pF');
   const ground = /<path d="M([^"]+)Z" class="boundary"/.exec(
     text((await kernel.draw('pcb')).content),
   );
@@ -426,6 +435,8 @@ test('parts have the values that people write, and those that the compiler misre
         .map((value, index) => `<resistor name="R${index}" resistance="${value}" />`)
         .join('')}
       <capacitor name="C1" capacitance="4u7" />
+      <capacitor name="C2" capacitance="0,1µF 50V" />
+      <capacitor name="C3" capacitance="104" />
       <capacitor capacitance="100nf" />
     </group>
   )`);
@@ -434,7 +445,10 @@ test('parts have the values that people write, and those that the compiler misre
   expect(Object.keys(values).map((_, index) => resistances.get(`R${index}`))).toEqual(
     Object.values(values),
   );
-  expect(parts.find(({ name }) => name === 'C1')).toMatchObject({ capacitance: 4.7e-6 });
+  const partOf = (name: string) => parts.find((part) => part['name'] === name);
+  expect(partOf('C1')).toMatchObject({ capacitance: 4.7e-6 });
+  expect(partOf('C2')).toMatchObject({ capacitance: 1e-7, max_voltage_rating: 50 });
+  expect(problems).toContainEqual(expect.stringContaining('C3 has a capacitance of 104 F'));
   expect(
     problems.flatMap((problem) => /^warning: .* can't be read: "(.*?)"/.exec(problem)?.[1] ?? []),
   ).toEqual([...misread, '100nf']);

@@ -20,7 +20,7 @@ import {
 import { loadCompiler, loadLists, type CircuitCompiler } from '../libraries/index.js';
 import { circuitJsonToGlb, type GlbConvention } from './board/conversion.ts';
 import { TscircuitBuildError } from './build-error.ts';
-import { elementsOf, textAt, type CircuitJson } from './circuit-json.ts';
+import type { CircuitJson } from './circuit-json.ts';
 import {
   collectCircuitIssues,
   leftOutSimulationIssues,
@@ -37,6 +37,7 @@ import type {
   SchematicOptions,
 } from './options.ts';
 import { withOfflineFetch } from './parts/offline-fetch.ts';
+import { writePartsList } from './parts-list.ts';
 import { renderCircuit } from './render-circuit.ts';
 import { sheetsOf } from './sheets.ts';
 import type { TscircuitHandle } from './snapshot.ts';
@@ -182,27 +183,7 @@ async function writeList(
 ): Promise<[name: string, extension: string, text: string] | undefined> {
   if (exportId === 'circuit') return ['circuit', 'json', JSON.stringify(circuitJson, null, 2)];
   if (exportId !== 'bom' && exportId !== 'netlist') return undefined;
-  const lists = await loadLists();
-  if (exportId === 'netlist') {
-    return ['netlist', 'txt', lists.convertCircuitJsonToReadableNetlist(circuitJson)];
-  }
-  return ['bom', 'csv', lists.convertBomRowsToCsv(await listParts(circuitJson))];
-}
-
-/** By themselves, the library's rows tell no footprint, and of a chip nothing but its name on the board. */
-async function listParts(circuitJson: CircuitJson) {
-  const { convertCircuitJsonToBomRows } = await loadLists();
-  const bodies = Map.groupBy(elementsOf(circuitJson, 'cad_component'), (body) =>
-    textAt(body, 'pcb_component_id'),
-  );
-  const partNumbers: (string | undefined)[] = []; // in the order of the rows
-  const rows = await convertCircuitJsonToBomRows({
-    circuitJson,
-    async resolvePart({ pcb_component: placed, source_component: part }) {
-      partNumbers.push(textAt(part, 'manufacturer_part_number'));
-      const [body] = bodies.get(textAt(placed, 'pcb_component_id')) ?? [];
-      return { footprint: (body && textAt(body, 'footprinter_string')) ?? '' };
-    },
-  });
-  return rows.map((row, at) => ({ ...row, comment: row.comment || (partNumbers[at] ?? '') }));
+  if (exportId === 'bom') return ['bom', 'csv', await writePartsList(circuitJson)];
+  const { convertCircuitJsonToReadableNetlist } = await loadLists();
+  return ['netlist', 'txt', convertCircuitJsonToReadableNetlist(circuitJson)];
 }

@@ -7,7 +7,7 @@ import { missingSpiceEngine } from './circuit-issues.ts';
 import { fileLibrary } from './element-factories.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
 import { warnOfPins } from './pins.ts';
-import { warnOfQuantities } from './quantities.ts';
+import { warnOfQuantities, withAllDigits } from './quantities.ts';
 
 export interface RenderedCircuit {
   readonly circuitJson: CircuitJson;
@@ -59,12 +59,13 @@ export async function renderCircuit(
   for (const component of componentsOf(circuit)) routeInSpiteOfPlacement(component);
   await untilAborted(circuit.renderUntilSettled(), signal);
   const components = [...componentsOf(circuit)];
+  const compiled = withAllDigits(circuit.getCircuitJson());
   return {
     // People read the first warning first, and the compiler has one for each part without an order number.
     circuitJson: [
       ...warnOfQuantities(components),
       ...warnOfPins(components),
-      ...markCathodes(withFootprintNames(circuit.getCircuitJson(), components), components),
+      ...markCathodes(withFootprintNames(compiled, components), components),
     ],
     authoredSheets: authoredSheetsOf(components),
   };

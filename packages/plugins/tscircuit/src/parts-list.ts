@@ -1,0 +1,69 @@
+import { loadLists } from '../libraries/index.js';
+import {
+  elementsOf,
+  numberAt,
+  textAt,
+  type CircuitElement,
+  type CircuitJson,
+} from './circuit-json.ts';
+import { formatQuantity } from './quantities.ts';
+
+/** The parts to order, as a table with a line for each. */
+export async function writePartsList(circuitJson: CircuitJson): Promise<string> {
+  const { convertBomRowsToCsv } = await loadLists();
+  return convertBomRowsToCsv(await listParts(circuitJson));
+}
+
+/**
+ * By themselves, the library's rows tell no footprint, and of parts other than resistors and capacitors nothing but their
+ * names on the board.
+ */
+async function listParts(circuitJson: CircuitJson) {
+  const { convertCircuitJsonToBomRows } = await loadLists();
+  const bodies = Map.groupBy(elementsOf(circuitJson, 'cad_component'), (body) =>
+    textAt(body, 'pcb_component_id'),
+  );
+  const parts: CircuitElement[] = []; // in the order of the rows
+  const rows = await convertCircuitJsonToBomRows({
+    circuitJson,
+    async resolvePart({ pcb_component: placed, source_component: part }) {
+      parts.push(part);
+      const [body] = bodies.get(textAt(placed, 'pcb_component_id')) ?? [];
+      return { footprint: (body && textAt(body, 'footprinter_string')) ?? '' };
+    },
+  });
+  return rows.map((row, at) => {
+    if (row.value === 'DNP') return row;
+    const part = parts[at];
+    const value = valueOf(part);
+    const order = isNamedByValue(part) ? undefined : textAt(part, 'manufacturer_part_number');
+    return { ...row, value, comment: order || [value, voltageOf(part)].filter(Boolean).join(' ') };
+  });
+}
+
+/** Any maker's resistor or capacitor of that value does. */
+function isNamedByValue(part: CircuitElement | undefined): boolean {
+  return ['simple_resistor', 'simple_capacitor'].includes(textAt(part, 'ftype') ?? '');
+}
+
+const valueFields = [
+  ['resistance', ''],
+  ['capacitance', ''],
+  ['inductance', 'H'],
+  ['frequency', 'Hz'],
+  ['max_resistance', 'Ω'],
+  ['current_rating_amps', 'A'],
+] as const;
+
+function valueOf(part: CircuitElement | undefined): string {
+  for (const [field, unit] of valueFields) {
+    const value = numberAt(part, field);
+    if (value !== undefined) return formatQuantity(value, unit);
+  }
+  return textAt(part, 'color') ?? '';
+}
+
+function voltageOf(part: CircuitElement | undefined): string | undefined {
+  const volts = numberAt(part, 'max_voltage_rating', 'voltage_rating_volts');
+  return volts === undefined ? undefined : `${volts}V`;
+}
