@@ -1,5 +1,6 @@
 // Only what the plug-in calls: the packages' own declarations take the compiler several seconds.
 import type { CircuitElement, CircuitJson } from '../src/circuit-json.ts';
+import type { Footprinter } from '../src/parts/compiler-footprints.ts';
 
 export interface CircuitComponent {
   readonly lowercaseComponentName?: string;
@@ -31,6 +32,8 @@ export interface CircuitCompiler {
   };
   readonly jsxRuntime: ElementLibrary;
   readonly core: { readonly RootCircuit: new (options: { platform: object }) => RootCircuit };
+  /** The compiler asks it for the footprints that circuits name. */
+  readonly footprinter: Footprinter;
 }
 export function loadCompiler(): Promise<CircuitCompiler>;
 

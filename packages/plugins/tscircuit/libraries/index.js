@@ -2,17 +2,18 @@
 
 /** What circuits are written with, and what compiles them. */
 export async function loadCompiler() {
-  const [react, jsxRuntime, core] = await Promise.all([
+  const [react, jsxRuntime, core, { fp: footprinter }] = await Promise.all([
     import('react'),
     import('react/jsx-runtime'),
     import('@tscircuit/core'),
+    import('@tscircuit/footprinter'),
   ]).catch((error) => {
     if (error.code !== 'ERR_MODULE_NOT_FOUND') throw error;
     const message =
       'Circuits need packages that aren’t installed yet. Start Qiv again when you are online.';
     throw new Error(message, { cause: error });
   });
-  return { react, jsxRuntime, core };
+  return { react, jsxRuntime, core, footprinter };
 }
 
 export function loadDrawings() {

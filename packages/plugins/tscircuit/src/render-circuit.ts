@@ -5,6 +5,7 @@ import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
 import { fileLibrary } from './element-factories.ts';
+import { correctFootprints } from './parts/compiler-footprints.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
 import { warnOfPins } from './pins.ts';
 import { warnOfQuantities, withAllDigits } from './quantities.ts';
@@ -22,7 +23,7 @@ export interface RenderOptions {
 
 /** Compiles the circuit that a model describes, routes its board and checks it. */
 export async function renderCircuit(
-  { react, core }: CircuitCompiler,
+  { react, core, footprinter }: CircuitCompiler,
   exports: ModelExports,
   parameters: JsonObject,
   { online, signal }: RenderOptions,
@@ -33,6 +34,7 @@ export async function renderCircuit(
       'tscircuit entry must export a board component: a default export or a named function export.',
     );
   }
+  correctFootprints(footprinter);
   const circuit = new core.RootCircuit({
     platform: {
       autorouter: 'auto',

@@ -1,0 +1,145 @@
+import { isPoint, numberAt, type CircuitElement, type CircuitJson } from '../circuit-json.ts';
+
+/** What the compiler makes of a footprint's name, such as "soic8_p1.27mm". */
+export interface FootprintDefinition {
+  /** The details that the name tells, as texts. */
+  params(): Readonly<Record<string, unknown>>;
+  soup(): CircuitJson;
+}
+
+export interface Footprinter {
+  string(name: string, options?: object): FootprintDefinition;
+}
+
+const corrected = new WeakSet<Footprinter>();
+
+/**
+ * Makes the compiler's own footprints fit the parts that they are named after, as KiCad's do. What a circuit itself
+ * tells of their size stays.
+ */
+export function correctFootprints(footprinter: Footprinter): void {
+  if (corrected.has(footprinter)) return;
+  corrected.add(footprinter);
+  const define = footprinter.string;
+  footprinter.string = (name, options) => {
+    const definition = define(withUsualSize(name), options);
+    const soup = () => withUsualDrills(withUsualPins(definition), definition.params());
+    return new Proxy(definition, {
+      get: (_, property) =>
+        property === 'soup' || property === 'circuitJson'
+          ? soup
+          : Reflect.get(definition, property),
+    });
+  };
+}
+
+/** Where the compiler has other sizes, with which no such part lands on its pads. */
+const usualSizes: readonly [packages: string, pitch: string, others: string][] = [
+  ['tssop(?:8|14|16|20|24|28)', 'p0.65', 'w4.25mm_pl1.475mm_pw0.4mm'],
+  ['tssop(?:48|56)', 'p0.5', 'w6.1mm_pl1.475mm_pw0.3mm'],
+  ['ssop(?:14|16|20|24|28)', 'p0.65', 'w6.8mm_pl1.75mm_pw0.45mm'],
+  ['soic(?:18|20|24|28)', 'p1.27', 'w11.35mm_pl2.05mm_pw0.6mm'],
+  ['[lt]?qfp32', 'p0.8', 'w7.1mm_pl1.5mm_pw0.5mm'],
+  ['[lt]qfp44', 'p0.8', 'w10.1mm_pl1.475mm_pw0.55mm'],
+  ['lqfp52', 'p0.65', 'w10.05mm_pl1.475mm_pw0.4mm'],
+  ['dip(?:32|40|42|48)', 'p2.54', 'w15.24mm'],
+  ['sot-?23[-_]8', 'p0.65', 'pw0.5mm'],
+  ['to-?263[-_]5', 'p1.7', 'pw1.1mm'],
+];
+
+function withUsualSize(name: string): string {
+  for (const [packages, pitch, others] of usualSizes) {
+    const [, start, details] = new RegExp(`^\\s*(${packages})((?:_.*)?)$`, 'i').exec(name) ?? [];
+    if (start === undefined || details === undefined) continue;
+    const sizes = details.split('_').filter((detail) => /^(?:[wh]|p[lwxy]?)[\d.]/i.test(detail));
+    const isUsual = sizes.every((size) => size.replace(/mm$/, '') === pitch);
+    return isUsual ? `${start}_${pitch}mm_${others}${details}` : name;
+  }
+  return name;
+}
+
+/** Where the compiler counts pins another way around than data sheets: the pin whose pad each one has there. */
+const misplacedPins: Readonly<Record<string, (pin: number, count: number) => number>> = {
+  msop: countedDown,
+  son: countedDown,
+  sot343: (pin) => [2, 1, 4, 3][pin - 1]!,
+  sot723: (pin) => [3, 2, 1][pin - 1]!,
+  sot89: (pin, count) => (count === 5 ? [2, 3, 1, 4, 5][pin - 1]! : pin),
+};
+
+/** The compiler counts both rows of pins downwards. */
+function countedDown(pin: number, count: number): number {
+  const row = Math.floor(count / 2);
+  return pin > row && pin <= 2 * row ? 3 * row + 1 - pin : pin;
+}
+
+function withUsualPins(definition: FootprintDefinition): CircuitJson {
+  const elements = definition.soup().map(withOwnNumber);
+  const { fn, blorigin, brorigin, trorigin } = definition.params();
+  if (fn === 'bga' && !blorigin && !brorigin && !trorigin) return withRowsDownwards(elements);
+  const padOf = misplacedPins[String(fn)];
+  if (!padOf) return elements;
+  const pads = new Map(elements.flatMap((pad) => (pinOf(pad) ? [[pinOf(pad), pad]] : [])));
+  return elements.map((element) => {
+    const pin = pinOf(element);
+    const pad = pin && pads.get(padOf(pin, pads.size));
+    return pad ? { ...pad, port_hints: element['port_hints'] } : element;
+  });
+}
+
+/** Data sheets count the pad below a chip after all its legs. The compiler gives it no number, so none connects it. */
+function withOwnNumber(pad: CircuitElement, _: number, elements: CircuitJson): CircuitElement {
+  const hints = pad['port_hints'];
+  if (!Array.isArray(hints) || !hints.includes('thermalpad') || pinOf(pad)) return pad;
+  return { ...pad, port_hints: [...hints, String(elements.filter(pinOf).length + 1)] };
+}
+
+function pinOf({ port_hints: hints }: CircuitElement): number | undefined {
+  return (Array.isArray(hints) && hints.map(Number).find((hint) => hint > 0)) || undefined;
+}
+
+/** Row A belongs at the top, where the compiler prints the mark for pin A1. */
+function withRowsDownwards(elements: CircuitJson): CircuitJson {
+  const heights = elements.flatMap((pad) => (pad['port_hints'] && isPoint(pad) ? [pad.y] : []));
+  const middle = (Math.min(...heights) + Math.max(...heights)) / 2;
+  return elements.map((element) =>
+    element['port_hints'] && isPoint(element) ? { ...element, y: 2 * middle - element.y } : element,
+  );
+}
+
+/** The compiler makes holes of "radial" as wide as a quarter of the distance between the legs. */
+function withUsualDrills(
+  elements: CircuitJson,
+  { fn, id }: ReturnType<FootprintDefinition['params']>,
+) {
+  const isOwn = id !== undefined && Number.parseFloat(String(id)) !== 0.8; // it takes 0.8 for no size
+  if (fn !== 'radial' || isOwn) return elements;
+  return elements.map((element) => {
+    const hole = numberAt(element, 'hole_diameter');
+    if (hole === undefined || (hole >= 0.8 && hole <= 1.2)) return element;
+    const [hole_diameter, outer_diameter] = hole < 0.8 ? [0.9, 1.6] : [1, 2];
+    return { ...element, hole_diameter, outer_diameter };
+  });
+}
+
+/** What to compare where a footprint's name leaves its size open, and the compiler has one that many parts don't have. */
+export function doubtfulSizeOf(name: string): string | undefined {
+  const isSized = /_(?:[wh]|p[lw]?)[\d.]/i.test(name);
+  const [, family, pins] = /^(dfn|qfn|qfp|to-?220[-_])(\d+)/.exec(name.toLowerCase()) ?? [];
+  if (isSized || family === undefined) return undefined;
+  switch (`${family}${pins}`) {
+    case 'qfn56':
+      return 'has the pads of a QFN-56 that is 8 mm wide. For one of 7 mm, such as the RP2040, write footprint="qfn56_w7.95mm_p0.4mm_pl0.875mm_pw0.2mm_thermalpad3.2x3.2mm".';
+    case 'qfp44':
+      return 'has the pads of a QFP with long legs. For a TQFP or LQFP, write footprint="lqfp44".';
+    case 'qfp64':
+      return 'has the pads of a QFP with long legs. For a TQFP or LQFP whose legs are 0.5 mm apart, write footprint="lqfp64".';
+    default:
+  }
+  if (family === 'dfn') {
+    return `has the pads of no usual DFN-${pins}, since its footprint tells no size. Write that from its data sheet: "dfn${pins}_w3.7mm_p0.5mm_pl0.8mm_pw0.25mm" has pads 0.5 mm apart, in rows that reach over 3.7 mm.`;
+  }
+  return family.startsWith('to') && Number(pins) > 3
+    ? `has its legs 2.5 mm apart, where most parts with ${pins} legs have 1.7 mm or less. Write the distance from its data sheet: footprint="pinrow${pins}_p1.7mm_id1mm_od1.5mm".`
+    : undefined;
+}
