@@ -392,7 +392,12 @@ test('transistors have their pins where data sheets have them, and those of unkn
     ['switch type="spdt" footprint="pinrow3"', 'pin1 pin2 pin3'],
     ['switch footprint="pinrow2"', 'pin1 pin2'],
     ['pinheader pinCount={4} doubleRow', 'pin1 pin2 pin3 pin4'],
-    ['pinheader pinCount={2} footprint="pinrow2_rows2_pinnumbering(columnmajor)"', 'pin1 pin2'],
+    [
+      'pinheader pinCount={4} footprint="pinrow4_rows2_pinnumbering(rowmajor)"',
+      'pin1 pin2 pin3 pin4',
+    ],
+    ['diode footprint="sot23"', 'pin1 pin2 pin3'],
+    ['diode footprint="to220_2"', 'cathode anode'],
   ] as const;
   const parts = rows.map(
     ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 60}} />`,
@@ -413,7 +418,44 @@ test('transistors have their pins where data sheets have them, and those of unkn
   const told = problems.flatMap(
     (problem) => /^warning: (\w+) (?:has|is drawn with|counts) its /.exec(problem)?.[1] ?? [],
   );
-  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11']);
+  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13']);
+});
+
+test('headers for cables are told a footprint that counts from side to side, and sockets its mirror', async () => {
+  const { problems } = await evaluate(`() => (
+    <board width="90mm" height="20mm">
+      <pinheader name="J1" pinCount={6} doubleRow pcbX={-30} />
+      <pinheader name="J2" pinCount={6} doubleRow gender="female" />
+      <pinheader name="J3" pinCount={6} footprint="pinrow6_p2mm_rows2_pinnumbering(columnmajor)" pcbX={30} />
+    </board>
+  )`);
+  expect(problems.flatMap((problem) => / counts its .*"(.*)"/.exec(problem)?.[1] ?? [])).toEqual([
+    'pinrow6_rows3_pinnumbering(rowmajor)',
+    'pinrow6_rows2_pinnumbering(columnmajor)',
+    'pinrow6_p2mm_rows3_pinnumbering(rowmajor)',
+  ]);
+});
+
+test('pins that the board has no pad for are told, and crystals with a case have both ends', async () => {
+  const { handle, problems } = await evaluate(`() => (
+    <board width="30mm" height="20mm">
+      <chip name="U1" footprint="soic8" pinLabels={{ pin8: 'VCC', pin9: 'GND', pin10: 'NC' }}
+        connections={{ VCC: 'net.VCC', GND: 'net.GND' }} />
+      <capacitor name="C1" capacitance="1uF" footprint="0603" pcbX={8}
+        connections={{ pin1: 'net.VCC', pin2: 'net.GND' }} />
+      <capacitor name="C2" capacitance="1uF" footprint="0603" pcbX={8} pcbY={4}
+        connections={{ pin1: 'net.VCC', pin2: 'net.GND' }} />
+      <crystal name="X1" frequency="16MHz" loadCapacitance="18pF" pcbX={-8}
+        footprint="kicad:Crystal/Crystal_SMD_3225-4Pin_3.2x2.5mm" />
+    </board>
+  )`);
+  expect(problems.filter((problem) => problem.includes('has no pad'))).toEqual([
+    expect.stringMatching(/^error: U1 has no pad for GND \(pin 9\), so nothing connects it/),
+  ]);
+  const end = elementsOf(handle.circuitJson, 'source_port').find(
+    ({ port_hints: hints }) => Array.isArray(hints) && hints.includes('X2'),
+  );
+  expect(end).toMatchObject({ pin_number: 3 });
 });
 
 test('parts have the values that people write, and those that the compiler misreads are told', async () => {

@@ -1,6 +1,7 @@
 import type { PlainRecord } from '@zorlen/core';
 import type { CircuitComponent } from '../libraries/index.js';
-import type { CircuitElement } from './circuit-json.ts';
+import { elementsOf, type CircuitElement, type CircuitJson } from './circuit-json.ts';
+import { doubtfulSizeOf } from './parts/compiler-footprints.ts';
 import { loadKicadPack } from './parts/kicad-pack.ts';
 
 /** What the compiler doesn't know of a footprint's pins, unless the circuit tells it. */
@@ -18,8 +19,13 @@ export function pinsOf(type: string, footprint: string): PlainRecord | undefined
   // KiCad counts from the cathode. Without names for both ends, the schematic lacks the part.
   const diode = /^kicad:((?:LED|Diode)_.+)/.exec(footprint)?.[1]?.replace(':', '/');
   if ((type === 'led' || type === 'diode') && diode && loadKicadPack().entry(diode)) {
-    return { pinLabels: { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] } };
+    return { pinLabels: cathodeFirst };
   }
+  // Pins 2 and 4 of these crystals are their case, and the compiler counts on two pins.
+  if (type === 'crystal' && /^(?:kicad:Crystal[/:].*-4Pin|crystal(?:_|$))/.test(footprint)) {
+    return { pinVariant: 'four_pin' };
+  }
+  if (type === 'diode' && /^to-?220[-_]2/i.test(footprint)) return { pinLabels: cathodeFirst };
   if (type === 'transistor' || type === 'mosfet') {
     const name = footprint.replace(/^kicad:\w+[/:]/, '');
     const pins = transistorPins.find(({ packages }) => packages.test(name));
@@ -27,6 +33,8 @@ export function pinsOf(type: string, footprint: string): PlainRecord | undefined
   }
   return undefined;
 }
+
+const cathodeFirst = { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] };
 
 /**
  * By the data sheets, where these agree. The compiler has another order, the same for all packages. In TO-92 and
@@ -48,34 +56,45 @@ const transistorPins = [
 /** Tells of parts that may have other pins than the board, which nobody sees before it is made. */
 export function warnOfPins(components: readonly CircuitComponent[]): CircuitElement[] {
   return components.flatMap(({ componentName, props = {}, source_component_id }) => {
-    const order = doubtfulOrderOf(componentName, props);
-    if (!order) return [];
+    const { name = 'A part', footprint } = props;
+    const doubts = [
+      doubtfulOrderOf(componentName, props),
+      typeof footprint === 'string' && doubtfulSizeOf(footprint),
+    ];
     const type = 'source_component_pins_underspecified_warning';
-    const message = `${String(props['name'] ?? 'A part')} ${order}`;
-    return { type, warning_type: type, source_component_id, message };
+    return doubts
+      .filter((doubt) => typeof doubt === 'string')
+      .map((doubt) => {
+        const message = `${String(name)} ${doubt}`;
+        return { type, warning_type: type, source_component_id, message };
+      });
   });
 }
 
 /** The compiler's order, where makers have several and the circuit doesn't tell. */
 function doubtfulOrderOf(componentName: string, properties: PlainRecord): string | undefined {
-  const { footprint, pinLabels, pinCount, doubleRow, type, spdt, dpdt } = properties;
-  if (componentName === 'PinHeader') {
-    const isDoubleRow =
-      typeof footprint === 'string'
-        ? /_rows2(?!.*_pinnumbering)/.test(footprint)
-        : footprint === undefined && doubleRow === true;
-    return isDoubleRow
-      ? `counts its pins around, as chips do. For a cable or a module that counts them from side to side, write footprint="pinrow${Number(pinCount ?? 10)}_rows2_pinnumbering(columnmajor)".`
-      : undefined;
-  }
+  const { footprint, pinLabels, pinVariant, type, spdt, dpdt } = properties;
+  if (componentName === 'PinHeader') return doubtfulRowsOf(properties);
   if (typeof footprint !== 'string' || pinLabels) return undefined;
   switch (componentName) {
     case 'Transistor':
       return "has its collector at pin 1, its base at pin 2 and its emitter at pin 3. If its data sheet has another order, write that: pinLabels={{ pin1: 'emitter', pin2: 'base', pin3: 'collector' }}.";
     case 'Mosfet':
       return "has its drain at pin 1, its source at pin 2 and its gate at pin 3. If its data sheet has another order, write that: pinLabels={{ pin1: 'source', pin2: 'gate', pin3: 'drain' }}.";
+    case 'Diode':
+    case 'Led':
+      if (/^(?:led5050|(?:kicad:.*)?(?:sot|sc)-?\d)/i.test(footprint)) {
+        return "has its cathode at pin 2, where few parts with more than two legs have it. Make it a <chip>, with pinLabels from its data sheet, such as { pin1: 'anode', pin3: 'cathode' }.";
+      }
+      return footprint.startsWith('led2835')
+        ? "has its anode at the larger pad. If its data sheet has the cathode there, write pinLabels={{ pin1: 'cathode', pin2: 'anode' }}."
+        : undefined;
     case 'OpAmp':
       return 'has its pins in an order that few amplifiers have. Make it a <chip>, with pinLabels from its data sheet.';
+    case 'Resonator':
+      return pinVariant === 'ground_pin'
+        ? 'is drawn with its ground at pin 1. Most resonators have it in the middle, so connect the pins by the numbers of its data sheet, whatever the schematic shows.'
+        : undefined;
     case 'Switch':
       return spdt || dpdt || type === 'spdt' || type === 'dpdt'
         ? 'is drawn with its common contact first. Most switches have it in the middle, so connect the pins by the numbers of its data sheet, whatever the schematic shows.'
@@ -83,4 +102,62 @@ function doubtfulOrderOf(componentName: string, properties: PlainRecord): string
     default:
       return undefined;
   }
+}
+
+/** Headers count 1 and 2 in their first row of two, from above, and sockets the other way around. */
+function doubtfulRowsOf({
+  footprint,
+  pinCount,
+  doubleRow,
+  gender,
+}: PlainRecord): string | undefined {
+  const name =
+    typeof footprint === 'string'
+      ? footprint
+      : footprint === undefined && doubleRow === true
+        ? `pinrow${Number(pinCount ?? 10)}_rows2`
+        : '';
+  const [, pins, details = ''] = /^pin(?:row|header)(\d+)_(.*)$/.exec(name) ?? [];
+  if (!/(?:^|_)rows2(?:_|$)/.test(details)) return undefined;
+  const numbering = /pinnumbering\(?(\w+)/.exec(details)?.[1];
+  const isSocket = gender === 'female' || details.includes('female');
+  if (numbering === 'rowmajor' || (numbering && isSocket)) return undefined;
+  const usual = isSocket
+    ? 'rows2_pinnumbering(columnmajor)'
+    : `rows${Math.ceil(Number(pins) / 2)}_pinnumbering(rowmajor)`;
+  const others = details.replace(/_?pinnumbering\(?\w+\)?/, '').replace(/rows2/, usual);
+  const way = numbering ? 'as sockets do, with 1 and 2 exchanged' : 'around, as chips do';
+  return `counts its pins ${way}. For a cable or a module that counts them from side to side, write footprint="pinrow${pins}_${others}".`;
+}
+
+/** Tells of pins that the circuit connects and the footprint doesn't have, since the compiler leaves them out. */
+export function tellPinsWithoutPads(circuitJson: CircuitJson): CircuitElement[] {
+  const connected = new Set(
+    elementsOf(circuitJson, 'source_trace').flatMap((trace) => trace['connected_source_port_ids']),
+  );
+  const placed = new Set(elementsOf(circuitJson, 'pcb_port').map((port) => port['source_port_id']));
+  const pins = Map.groupBy(
+    elementsOf(circuitJson, 'source_port'),
+    (port) => port['source_component_id'],
+  );
+  return elementsOf(circuitJson, 'source_component').flatMap((part) => {
+    const { source_component_id } = part;
+    const [onBoard = [], missing = []] = [true, false].map((isPlaced) =>
+      pins
+        .get(source_component_id)
+        ?.filter((pin) => placed.has(pin['source_port_id']) === isPlaced),
+    );
+    if (onBoard.length === 0) return []; // the part has no footprint, which the compiler tells
+    const type = 'pcb_port_not_matched_error';
+    return missing
+      .filter((pin) => connected.has(pin['source_port_id']))
+      .map(({ name, pin_number: pin }) => {
+        const wayOut =
+          pin === onBoard.length + 1
+            ? ' If it is a pad below the chip, add its size to the footprint, as in "qfn16_thermalpad1.7x1.7mm".'
+            : '';
+        const message = `${String(part['name'])} has no pad for ${String(name)} (pin ${String(pin)}), so nothing connects it.${wayOut}`;
+        return { type, error_type: type, source_component_id, message };
+      });
+  });
 }

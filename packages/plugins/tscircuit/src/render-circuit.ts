@@ -7,7 +7,7 @@ import { missingSpiceEngine } from './circuit-issues.ts';
 import { fileLibrary } from './element-factories.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
-import { warnOfPins } from './pins.ts';
+import { tellPinsWithoutPads, warnOfPins } from './pins.ts';
 import { warnOfQuantities, withAllDigits } from './quantities.ts';
 
 export interface RenderedCircuit {
@@ -66,6 +66,7 @@ export async function renderCircuit(
     // People read the first warning first, and the compiler has one for each part without an order number.
     circuitJson: [
       ...warnOfQuantities(components),
+      ...tellPinsWithoutPads(compiled),
       ...warnOfPins(components),
       ...markCathodes(withFootprintNames(compiled, components), components),
     ],
