@@ -309,13 +309,20 @@ test('a model takes measures from a drawing', async () => {
 
 test.for<[call: string, message: string]>([
   ['import("a.stl");', `The file "a.stl" can't be read: Its faces enclose nothing.`],
+  ['import("b.stl");', "One of its triangles doesn't have three corners."],
   ['linear_extrude(1) import("a.svg");', 'it is no SVG drawing'],
   ['import("a.step");', 'these can: STL, OFF, OBJ, SVG, DXF.'],
   ['surface("a.dat");', 'two rows or more'],
 ])(
   'a file that makes no sense is told, and the rest of the model stays: %s',
   async ([call, message]) => {
-    const files = { 'a.stl': 'solid', 'a.svg': '<html/>', 'a.step': '', 'a.dat': '1 2\n3' };
+    const files = {
+      'a.stl': 'solid',
+      'b.stl': 'vertex 0 0 0\n'.repeat(4),
+      'a.svg': '<html/>',
+      'a.step': '',
+      'a.dat': '1 2\n3',
+    };
     const model = await renderModel(`${call} cube(1);`, { files });
     expect(model.diagnostics[0]!.message).toContain(message);
     expect(model.triangleCount).toBeGreaterThan(0);

@@ -1,7 +1,7 @@
 import { plainStl } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import { moveCorners, type GeometryKernel, type Point3 } from '../geometry/kernel.ts';
-import { createMesh, createTriangleMesh } from '../geometry/meshes.ts';
+import { createMesh, createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
 
 type ReadMesh = (kernel: GeometryKernel, bytes: Uint8Array) => Manifold;
 
@@ -43,6 +43,9 @@ function readStl(kernel: GeometryKernel, file: Uint8Array): Manifold {
   const count = bytes.length >= STL_HEADER ? view.getUint32(80, true) : 0;
   const isBinary = bytes.length === STL_HEADER + count * STL_FACET;
   const positions = isBinary ? readBinaryFacets(view, count) : readTextFacets(bytes);
+  if (positions.length % 9 !== 0) {
+    throw new OpenMeshError("One of its triangles doesn't have three corners.");
+  }
   const triangles = new Uint32Array(positions.length / 3).map((_, corner) => corner);
   return createTriangleMesh(kernel, { positions, triangles });
 }
