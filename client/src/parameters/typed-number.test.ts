@@ -14,11 +14,24 @@ test.each([
   ['2 1/2 in', 'mm', { value: 2.5, unit: '[in_i]' }],
   ['-1-3/4"', 'mm', { value: -1.75, unit: '[in_i]' }],
   ['3"', 'mm', { value: 3, unit: '[in_i]' }],
+  ['1½”', 'mm', { value: 1.5, unit: '[in_i]' }],
+  ['2 Inches', 'mm', { value: 2, unit: '[in_i]' }],
+  ["5'", 'mm', { value: 5, unit: '[ft_i]' }],
+  ["30'", 'deg', { value: 30, unit: "'" }],
+  ['10 thou', 'mm', { value: 10, unit: '[mil_i]' }],
+  ['2 Mm', 'mm', { value: 2, unit: 'mm' }], // no 2,000 km
+  ['90 Grad', 'deg', { value: 90, unit: 'deg' }],
+  ['1.5 radians', 'deg', { value: 1.5, unit: 'rad' }],
   ['0.5', 'in', { value: 0.5, unit: '[in_i]' }],
   ['45°', 'deg', { value: 45, unit: 'deg' }],
   ['-1e3', '1', { value: -1000, unit: '1' }],
   ['2 kg', 'mm', { value: 2, unit: 'kg' }], // whether it fits is said by whoever takes the value
-  ['2 bananas', 'mm', { problem: 'Qiv can’t read “2 bananas” as a number.' }],
+  ['2 bananas', '1', { problem: 'Qiv can’t read “2 bananas” as a number.' }],
+  [
+    '5 ft 6 in',
+    'mm',
+    { problem: 'Qiv can’t read “5 ft 6 in” as a number. Write it like “2.5 cm” or “1/2 in”.' },
+  ],
   ['', 'mm', { problem: 'There has to be a number here.' }],
 ])('%j is read as %j', (text, unit, number) => {
   expect(readNumber(text, unit)).toEqual(number);

@@ -1,4 +1,4 @@
-import { convert, createQuantity, parseInput } from '@zorlen/units';
+import { convert, createQuantity, parseInput, unitSpelled } from '@zorlen/units';
 
 const { locale } = new Intl.NumberFormat().resolvedOptions();
 /** Some languages have digits of their own, which can't be typed everywhere. */
@@ -51,9 +51,14 @@ export function readNumber(
   { expectsThousands = false, locale = ownLocale }: ReadingOptions = {},
 ): TypedNumber | Problem {
   if (!text.trim()) return { problem: 'There has to be a number here.' };
+  const isAngle = expectedUnit === 'deg' || expectedUnit === 'rad';
   const typed = withoutMixedNumber(inPlainSigns(text)).replace(
-    /[^\d\s.,/]+\s*$/,
-    (written) => codes[written.trim()] ?? written,
+    /([^\d\s.,/]+)\.?\s*$/,
+    (written, unit: string) =>
+      (isAngle ? undefined : lengthMarks[unit]) ??
+      codes[unit] ??
+      unitSpelled(unit)?.code ??
+      written,
   );
   const meanings = twoMeaningsOf(typed, { expectsThousands, locale });
   if (meanings) return { problem: `Is this ${meanings.join(' or ')}? Please write it so.` };
@@ -66,7 +71,9 @@ export function readNumber(
     const { quantity, consumedUnit } = read.value;
     return { value: Number(quantity.value), unit: consumedUnit };
   }
-  return { problem: `Qiv can’t read “${text}” as a number.` };
+  const isLength = convertNumber({ value: 1, unit }, 'mm') !== undefined;
+  const hint = isLength && /\d/.test(text) ? ' Write it like “2.5 cm” or “1/2 in”.' : '';
+  return { problem: `Qiv can’t read “${text}” as a number.${hint}` };
 }
 
 interface Problem {
@@ -97,6 +104,7 @@ function inPlainSigns(text: string): string {
     .replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
     .replace(/\p{Cf}/gu, '') // some languages have invisible marks of direction around a sign
     .replace('−', '-')
+    .replace(/[¼-¾⅐-⅞]/, (part) => ` ${part.normalize('NFKC').replace('⁄', '/')}`) // "1½"
     .replace(/^\s*[+-]?\d{1,3}(?:\s\d{3})+(?!\d)/, (number) => number.replace(/\s/g, ''));
 }
 
@@ -132,4 +140,21 @@ const codes: Readonly<Record<string, string>> = {
   '°C': 'Cel',
   µm: 'um',
   μm: 'um',
+  yd: '[yd_i]',
+  º: 'deg',
+  '˚': 'deg',
+  degree: 'deg',
+  Grad: 'deg', // German, and else a billion radians
+  pc: 'pieces', // which is no unit, and else a parsec
+};
+
+/** What stands for lengths behind a number, unless it is an angle. Phones and word processors write them in their own way. */
+const lengthMarks: Readonly<Record<string, string>> = {
+  "''": '[in_i]',
+  '”': '[in_i]',
+  '“': '[in_i]',
+  "'": '[ft_i]',
+  '’': '[ft_i]',
+  '′': '[ft_i]',
+  foot: '[ft_i]',
 };

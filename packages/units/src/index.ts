@@ -17,4 +17,5 @@ export {
   validateQuantity,
   type QuantityRequest,
 } from './quantity.ts';
+export { toldUnit, unitInName, unitSpelled, type ToldUnit } from './told-unit.ts';
 export { admitUnit, unitProfile } from './units.ts';
