@@ -10,9 +10,14 @@ import {
 } from '@zorlen/core';
 import {
   projectParameterField,
+  remarkOn,
   resolveLocalSchema,
+  resolveParameterBinding,
+  ruleOutUnit,
   shownParameterValues,
+  unitWordsOf,
   type ParameterFieldProjection,
+  type UnitWords,
 } from '@zorlen/parameters';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { groupInForce } from './groups.ts';
@@ -52,8 +57,8 @@ export type FieldInput =
       readonly kind: 'number';
       /** The unit in which the model takes the number. */
       readonly unit: string | undefined;
-      /** What the model says about it names another unit of length than millimetres. */
-      readonly isInOtherUnit?: boolean;
+      /** What the model says of its unit, where that isn't the one above. */
+      readonly toldUnit?: UnitWords['unit'] | undefined;
       /** The unit in which the number is shown and typed, where that is another one. */
       readonly inputUnit?: string | undefined;
       /** What the person can choose from, where the model doesn't say the unit. */
@@ -64,6 +69,8 @@ export type FieldInput =
     }
   /** What can't be chosen here is still shown. */
   | { readonly kind: 'fixed' };
+
+type NumberInput = Extract<FieldInput, { readonly kind: 'number' }>;
 
 export interface Choice {
   readonly value: JsonValue;
@@ -87,12 +94,21 @@ export function arrangeForm(
 ): FormEntry[] {
   const group = groupInForce(record);
   const root = manifest.legacyProjection;
+  const shownValues = shownParameterValues(manifest, record);
+  const wordsOn = unitWordsOf(manifest, shownValues);
+  /** What is said of all lengths at once stands beside none of them, and a unit that is shown need not be told again. */
+  const withUnit = (description: string | undefined, { unit }: NumberInput, pointer: string) => {
+    const words = wordsOn(pointer);
+    if (!words || words.unit === 'some') return description;
+    if (unit) return description === remarkOn(words.unit) ? undefined : description;
+    const isLength = resolveParameterBinding(manifest, pointer)?.quantityKind !== undefined;
+    return words.place === 'model' && isLength ? remarkOn(words.unit, description) : description;
+  };
   const arrange = (
     schema: PlainRecord,
     values: object,
     modelValues: unknown,
     place: string,
-    areInOtherUnit = false,
   ): FormEntry[] => {
     const isList = Array.isArray(values);
     // Saved values are sorted by name, which must not move the fields.
@@ -106,14 +122,13 @@ export function arrangeForm(
       const itsSchema = resolveLocalSchema(root, member) as JsonObject;
       const description = textOf(member['description']) ?? textOf(itsSchema['description']);
       const entry = { caption, description, pointer };
-      const isInOtherUnit = areInOtherUnit || [caption, description].some(tellsOtherUnit);
       const modelValue = isList
         ? undefined
         : (memberAt(modelValues, name) as JsonValue | undefined);
       if (typeof value === 'object' && value !== null) {
         const isOtherList =
           Array.isArray(value) && modelValue !== undefined && !isEqual(value, modelValue);
-        const entries = arrange(itsSchema, value, modelValue, pointer, isInOtherUnit);
+        const entries = arrange(itsSchema, value, modelValue, pointer);
         return [{ ...entry, isOtherList, entries }];
       }
       const input = inputFor(itsSchema, () => {
@@ -121,15 +136,17 @@ export function arrangeForm(
         const isChosen = getOwn(group.units ?? {}, pointer) !== undefined;
         const isUnitOpen = isChosen || field.inferredFields.includes('unit');
         const chosenUnit = inputUnits.get(pointer);
-        return { ...field, isUnitOpen, chosenUnit, isInOtherUnit: isInOtherUnit && !isChosen };
+        const words = isChosen ? undefined : wordsOn(pointer);
+        return { ...field, isUnitOpen, chosenUnit, words };
       });
-      const field = { ...entry, group: record.activeGroup, value, input };
+      const about = input.kind === 'number' ? withUnit(description, input, pointer) : description;
+      const field = { ...entry, description: about, group: record.activeGroup, value, input };
       return [{ ...field, modelValue: modelValue === value ? undefined : modelValue }];
     });
   };
   const modelRecord = { ...record, groups: { [record.activeGroup]: { ...group, values: {} } } };
   const modelValues = shownParameterValues(manifest, modelRecord);
-  return arrange(root, shownParameterValues(manifest, record), modelValues, '');
+  return arrange(root, shownValues, modelValues, '');
 }
 
 /** "holeDiameter" is read as "Hole diameter". */
@@ -137,13 +154,6 @@ export function captionOf({ title }: PlainRecord, name: string): string {
   if (typeof title === 'string') return title;
   const words = name.replaceAll('_', ' ').replace(/(?<=[a-z\d])[A-Z](?![A-Z])/g, ' $&');
   return words.charAt(0).toUpperCase() + words.slice(1).toLowerCase();
-}
-
-/** Whether a text says that its lengths aren't in millimetres, as "Width (cm)" and "From the left, in inches" do. */
-function tellsOtherUnit(text = ''): boolean {
-  const other =
-    /[([](cm|m|in|inch|inches|ft)[)\]]|\bin (cm|centimet(er|re)s?|m|met(er|re)s|inch|inches|ft)\b/i;
-  return other.test(text) && !/\bmm\b|millimet/i.test(text);
 }
 
 /** Of the kinds that are guessed from names, by their codes. */
@@ -161,7 +171,7 @@ interface ProjectedField extends ParameterFieldProjection {
   readonly isUnitOpen: boolean;
   /** The unit in which the person wants to see and type it. */
   readonly chosenUnit: string | undefined;
-  readonly isInOtherUnit: boolean;
+  readonly words: UnitWords | undefined;
 }
 
 function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput {
@@ -171,16 +181,17 @@ function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput
   if (type === 'boolean') return { kind: 'tick' };
   if (type === 'string') return { kind: 'text' };
   if (type !== 'number' && type !== 'integer') return { kind: 'fixed' };
-  const { nativeUnit, constraints, isUnitOpen, chosenUnit, isInOtherUnit } = project();
-  const isGuessWrong = isInOtherUnit && isUnitOpen && nativeUnit === 'mm';
+  const { nativeUnit, constraints, isUnitOpen, chosenUnit, words } = project();
+  const isGuessWrong = isUnitOpen && words && nativeUnit && ruleOutUnit(words, nativeUnit);
   const unit = isGuessWrong ? undefined : nativeUnit;
+  const toldUnit = unit ? undefined : words?.unit;
   const units = isUnitOpen ? guessedUnits.find((kind) => kind.includes(unit!)) : undefined;
   // The model may have become another one since the person chose.
   const inputUnit = units?.find((offered) => offered === chosenUnit);
   const { minimum: min, maximum: max, multipleOf } = constraints;
   const ownStep = typeof multipleOf === 'number' ? multipleOf : undefined;
   const step = ownStep ?? (type === 'integer' ? 1 : undefined);
-  const number = { kind: 'number', unit, isInOtherUnit, inputUnit, units, step } as const;
+  const number = { kind: 'number', unit, toldUnit, inputUnit, units, step } as const;
   if (typeof min !== 'number' || typeof max !== 'number') return number;
   if (ownStep)
     return { ...number, slider: { min: firstMultiple(min, ownStep), max, step: ownStep } };

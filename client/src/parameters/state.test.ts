@@ -108,15 +108,18 @@ test('a number whose name says that it isn’t in millimetres takes no unit', as
 });
 
 test.each([
-  { title: 'Width (cm)' },
-  { description: 'From the left, in inches' },
-  { description: 'in cm', minimum: 10, maximum: 60 },
-])('a length whose model says that it isn’t in millimetres takes no unit: %o', async (schema) => {
-  const { state, field, after } = await openField(schema, 40);
-  expect(field().input).toMatchObject({ unit: undefined, units: undefined });
-  expect(await after(state.submit(field(), '25 cm'))).toBe('Only the number, please.');
-  expect(await after(state.submit(field(), '25'))).toBe(25);
-});
+  [{ title: 'Width (cm)' }, 'Only the number, please.'],
+  [{ description: 'From the left, in inches' }, 'Only the number, please, in inches.'],
+  [{ description: 'in cm', minimum: 10, maximum: 60 }, 'Only the number, please.'],
+])(
+  'a length whose model says that it isn’t in millimetres takes no unit: %o',
+  async (schema, refusal) => {
+    const { state, field, after } = await openField(schema, 40);
+    expect(field().input).toMatchObject({ unit: undefined, units: undefined });
+    expect(await after(state.submit(field(), '25 cm'))).toBe(refusal);
+    expect(await after(state.submit(field(), '25'))).toBe(25);
+  },
+);
 
 test.each(['For a screw of 1/4 inch', 'In the middle', 'In mm, 25.4 of them in inches'])(
   'other words leave a length in millimetres: %s',
@@ -125,6 +128,32 @@ test.each(['For a screw of 1/4 inch', 'In the middle', 'In mm, 25.4 of them in i
     expect(await after(state.submit(field(), '2.5 cm'))).toBe(25);
   },
 );
+
+test('where a parameter chooses the unit of all lengths, the fields follow it', async () => {
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  const properties = {
+    unit: { type: 'string' },
+    width: { type: 'double' },
+    tilt: { type: 'double' },
+  };
+  state.showManifest(await manifestOf(properties, { unit: 'mm', width: 40, tilt: 5 }));
+  const fields = () => state.form.value as FormField[];
+  const shown = () =>
+    fields().map(({ input, description }) => [input.kind === 'number' && input.unit, description]);
+  expect(shown()).toEqual([
+    [false, undefined],
+    ['mm', undefined],
+    ['deg', undefined],
+  ]);
+  await state.submit(fields()[0]!, 'inch');
+  expect(shown()).toEqual([
+    [false, undefined],
+    [undefined, 'In inches'],
+    ['deg', undefined],
+  ]);
+  await state.submit(fields()[1]!, '10 cm');
+  expect(state.drafts.value.get('/width')?.problem).toBe('Only the number, please, in inches.');
+});
 
 test('to choose a unit beside a length changes how it is shown, unless the language has other units', async () => {
   const lengths = { minimum: 20, maximum: 300 };

@@ -21,7 +21,7 @@ import {
 import { computed, signal, type ReadonlySignal, type Signal } from '@preact/signals';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
-import { arrangeForm, captionOf, type FormEntry, type FormField } from './form.ts';
+import { arrangeForm, type FormEntry, type FormField } from './form.ts';
 import { groupInForce } from './groups.ts';
 import type { InputUnits } from './input-units.ts';
 import { convertNumber, nearestMultiple, readNumber, showUnit } from './typed-number.ts';
@@ -369,12 +369,12 @@ function without(values: JsonObject, [name = '', ...path]: readonly string[]): J
 type WithoutPlace<Edit> = Edit extends unknown ? Omit<Edit, 'pointer'> : never;
 
 function readEdit(
-  { input, pointer }: FormField,
+  { input }: FormField,
   text: string,
   { hasMillimetres }: { readonly hasMillimetres: boolean },
 ): WithoutPlace<FieldEdit> | { readonly problem: string } {
   if (input.kind !== 'number') return { kind: 'native-value', value: text };
-  const { unit, isInOtherUnit, inputUnit = unit, step } = input;
+  const { unit, toldUnit, inputUnit = unit, step } = input;
   const typed = readNumber(text, inputUnit ?? '1', { expectsThousands: Number.isInteger(step) });
   if ('problem' in typed) return typed;
   const toStep = (value: number) => (step ? nearestMultiple(value, step) : value);
@@ -393,23 +393,19 @@ function readEdit(
     return isRefused ? asTyped : { kind: 'unit-value', inputUnit: unit, value: String(nearest) };
   }
   if (typed.unit === '1') return { kind: 'native-value', value: typed.value };
+  // What the words tell isn't sure enough to convert to it: "leadIn" has another reason to end so.
+  if (toldUnit === 'some') return { problem: 'Only the number, please.' };
+  if (toldUnit && toldUnit.code !== 'mm') {
+    const reminder = toldUnit.code === typed.unit ? '' : `, in ${toldUnit.name}`;
+    return { problem: `Only the number, please${reminder}.` };
+  }
   // A length whose name doesn't tell that it is one, such as "size", still takes "2 cm".
   const millimetres = hasMillimetres ? convertNumber(typed, 'mm') : undefined;
   if (millimetres === undefined) return { problem: 'This number has no unit.' };
-  if (isInOtherUnit || namesOtherUnit(pointer)) return { problem: 'Only the number, please.' };
   return { kind: 'native-value', value: toStep(millimetres) };
 }
 
 const metricUnits: ReadonlySet<string> = new Set(['mm', 'cm', 'm']);
-
-/**
- * Whether a name says that its lengths aren't in millimetres, as "depthCm" does. That isn't sure enough to convert them:
- * "leadIn" has another reason to end so.
- */
-function namesOtherUnit(pointer: string): boolean {
-  const units = / (cm|feet|ft|in|inch|inches|m|meters?|metres?|microns?|mils?|thou|um)$/;
-  return parsePointer(pointer)!.some((name) => units.test(captionOf({}, name)));
-}
 
 /** The unit in which the model has its limits, where the person sees another one. */
 function limitUnitOf({ input }: FormField): string | undefined {

@@ -48,6 +48,15 @@ test('a script tells its parameters with units, and is exported as glTF', async 
   });
 });
 
+test('a length that a comment says to be in inches is described so, and has no other unit', async () => {
+  const client = await startDesktopRuntime({ 'shelf.scad': 'depth = 9.5; // inches\nwidth = 40;' });
+  const described = await client.describe({ source: { path: 'shelf.scad' } });
+  const { bindings, schema } = described.success ? described.parameters : {};
+  expect(bindings).toMatchObject({ '/width': { unit: 'mm' } });
+  expect(bindings!['/depth']).not.toHaveProperty('unit');
+  expect(schema).toMatchObject({ properties: { depth: { description: 'In inches' } } });
+});
+
 test('a model is exported as a picture, and a photo converted', async () => {
   const client = await startDesktopRuntime({
     'cube.jscad.js': `import { primitives } from '@jscad/modeling';

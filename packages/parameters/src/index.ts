@@ -41,6 +41,8 @@ export {
 } from './record/record.ts';
 export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts';
 export { declaredSymbol } from './rows/declared-symbol.ts';
+export { remarkOn, tellUnitsOfSource } from './told-units/units-of-source.ts';
+export { ruleOutUnit, unitWordsOf, type UnitWords } from './told-units/unit-of-field.ts';
 export { resolveEffectiveParameterBinding } from './values/effective-binding.ts';
 export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
 export { resolveParameterInputValues, valuesInModelUnits } from './values/input-values.ts';

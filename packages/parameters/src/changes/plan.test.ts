@@ -20,6 +20,7 @@ const manifest = await compileParameterManifest(
       {
         width: { type: 'double', minimum: 1, maximum: 100, unit: 'mm' },
         depth: { type: 'double' },
+        shelf: { type: 'double', title: 'Shelf (cm)' },
         steps: { type: 'integer' },
         label: { type: ['string', 'null'] },
         holes: { type: 'array', items: { type: 'object', properties: { d: { type: 'double' } } } },
@@ -69,6 +70,7 @@ const type = (pointer: string, value: string, inputUnit = 'mm') =>
 test.for<[before: ParameterRecord, operation: ParameterOperation, after: ParameterRecord]>([
   [recordOf({ depth: 1 }), set('/width', 20), recordOf({ depth: 1, width: 20 })],
   [recordOf({}), type('/width', '2 cm'), recordOf({ width: 20 })],
+  [recordOf({}), type('/shelf', '30', 'cm'), recordOf({ shelf: 30 })],
   [recordOf({}), set('/label', null), recordOf({ label: null })],
   // The rest of the model's default list comes along.
   [recordOf({}), set('/holes/1/d', 5), recordOf({ holes: [{ d: 1 }, { d: 5 }] })],
@@ -145,6 +147,7 @@ test.for<
     'DIMENSION_MISMATCH',
     '/steps: Units have incompatible dimensions.',
   ],
+  [recordOf({}), type('/shelf', '30', 'mm'), 'SEMANTICS_UNRESOLVED', /only the number, in cm/],
   [recordOf({}), type('/label', '2'), 'SEMANTICS_UNRESOLVED', /semantics/],
   [recordOf({}), set('/height', 1), 'UNKNOWN_FIELD', /get_parameters/],
   [recordOf({ span: ['a', 3] }), set('/span/to', 1), 'UNKNOWN_FIELD', /get_parameters/],

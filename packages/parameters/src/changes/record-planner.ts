@@ -1,12 +1,16 @@
-import { getOwn, isAtOrBelow, type JsonValue } from '@zorlen/core';
+import { getOwn, isAtOrBelow, layOver, type JsonValue } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
-import { refusalAt } from '../edit-error.ts';
+import type { ToldUnit } from '@zorlen/units';
+import { resolveParameterBinding } from '../binding-lookup.ts';
+import { ParameterEditError, refusalAt } from '../edit-error.ts';
 import { admitFieldValues } from '../parameter-values.ts';
+import { toldUnitOf, unitWordsOf } from '../told-units/unit-of-field.ts';
 import {
   admitGroupClaims,
   resolveEffectiveParameterBinding,
   sourceUnitOf,
 } from '../values/effective-binding.ts';
+import { projectParameterField } from '../values/field-projection.ts';
 import { mergeGroupValues } from '../values/group-merge.ts';
 import { producerNativeValues } from '../values/input-values.ts';
 import { admittedNativeBinding, nativeUnitValue } from '../values/native-values.ts';
@@ -98,10 +102,31 @@ function storedNumber(
   { pointer, value, inputUnit }: Extract<FieldEdit, { kind: 'unit-value' }>,
 ): JsonValue {
   const binding = resolveEffectiveParameterBinding(manifest, pointer, group) ?? {};
+  const toldUnit = unitToldBeside(manifest, group, pointer);
+  if (toldUnit) {
+    // It is read from the model's words, which isn't sure enough to convert other units to it.
+    if (toldUnit.code !== inputUnit) throw onlyNumber(pointer, toldUnit);
+    return nativeUnitValue({ ...binding, unit: inputUnit }, value, inputUnit);
+  }
   const isSourceUnit = sourceUnitOf(group, pointer) !== undefined;
   // A whole number of millimetres may be a fraction of the inches that are stored.
   const stored = isSourceUnit ? { ...binding, representation: 'binary64' as const } : binding;
   return nativeUnitValue(stored, value, inputUnit);
+}
+
+function unitToldBeside(
+  manifest: ParameterManifest,
+  group: ParameterGroup,
+  pointer: string,
+): ToldUnit | undefined {
+  const wordsOn = unitWordsOf(manifest, layOver(manifest.defaults, group.values));
+  const projection = projectParameterField(manifest, pointer, group);
+  return toldUnitOf(resolveParameterBinding(manifest, pointer), projection, wordsOn(pointer));
+}
+
+function onlyNumber(pointer: string, { name }: ToldUnit): ParameterEditError {
+  const message = `${pointer} takes no other unit than its own. Give only the number, in ${name}.`;
+  return new ParameterEditError('SEMANTICS_UNRESOLVED', message);
 }
 
 function replaceValues(

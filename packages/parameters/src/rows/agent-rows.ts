@@ -8,6 +8,7 @@ import {
 } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { resolveParameterBinding } from '../binding-lookup.ts';
+import { toldUnitOf, unitWordsOf, type UnitWords } from '../told-units/unit-of-field.ts';
 import { projectParameterField } from '../values/field-projection.ts';
 import { valueAtPointer } from '../values/pointers.ts';
 import { schemaNodeAt } from '../values/schema-node.ts';
@@ -19,7 +20,7 @@ export interface ParameterRow {
   readonly default?: JsonValue;
   /** The UCUM code of the unit that the value is in. */
   readonly unit?: string;
-  /** Nobody declared the unit: it was guessed from the field's name. */
+  /** Nobody declared the unit: it was guessed from the model's words. */
   readonly unitInferred?: true;
   readonly constraints?: JsonObject;
   readonly enum?: readonly JsonValue[];
@@ -35,9 +36,10 @@ export function projectParameterValues(
   // Templates of list items have no row; the items themselves have.
   const bound = Object.keys(manifest.bindings).filter((key) => /^\/(?!.*\*)/.test(key));
   const fields = new Set([...leafPointers(layOver(manifest.defaults, group.values)), ...bound]);
+  const wordsOn = unitWordsOf(manifest, layOver(manifest.defaults, group.values));
   const rows = Array.from(fields)
     .toSorted()
-    .map((pointer) => [pointer, rowOf(manifest, pointer, group)] as const);
+    .map((pointer) => [pointer, rowOf(manifest, pointer, group, wordsOn(pointer))] as const);
   return Object.fromEntries(rows);
 }
 
@@ -51,23 +53,28 @@ function leafPointers(value: JsonValue, pointer = ''): string[] {
   );
 }
 
-function rowOf(manifest: ParameterManifest, pointer: string, group: ParameterGroup): ParameterRow {
-  const { nativeUnit, constraints, inferredFields } = projectParameterField(
-    manifest,
-    pointer,
-    group,
-  );
+function rowOf(
+  manifest: ParameterManifest,
+  pointer: string,
+  group: ParameterGroup,
+  words: UnitWords | undefined,
+): ParameterRow {
+  const projection = projectParameterField(manifest, pointer, group);
+  const { nativeUnit, constraints, inferredFields } = projection;
   const { default: fallback, ...others } = constraints;
   const value = valueAtPointer(group.values, pointer) ?? fallback;
-  const unit = nativeUnit === '1' ? undefined : nativeUnit;
-  const isOwnUnit = unit === undefined || unit === resolveParameterBinding(manifest, pointer)?.unit;
+  const binding = resolveParameterBinding(manifest, pointer);
+  const toldUnit = toldUnitOf(binding, projection, words);
+  const unit = toldUnit ? toldUnit.code : nativeUnit === '1' ? undefined : nativeUnit;
+  const isOwnUnit = toldUnit !== undefined || unit === undefined || unit === binding?.unit;
+  const isInferred = unit !== undefined && (toldUnit ?? inferredFields.includes('unit'));
   const node = schemaNodeAt(manifest.schema, pointer);
   const choices = node && choicesIn(node as JsonObject);
   return {
     ...(value !== undefined && { value }),
     ...(fallback !== undefined && isOwnUnit && { default: fallback }),
     ...(unit !== undefined && { unit }),
-    ...(inferredFields.includes('unit') && { unitInferred: true }),
+    ...(isInferred && { unitInferred: true }),
     ...(Object.keys(others).length > 0 && { constraints: others }),
     ...(choices && { enum: choices }),
     ...(typeof node?.description === 'string' && { description: node.description }),

@@ -12,6 +12,7 @@ const manifest = await compileParameterManifest(
         width: { type: 'double', minimum: 1, maximum: 100, description: 'Across' },
         depth: { type: 'double' },
         ratio: { type: 'double' },
+        shelf: { type: 'double', title: 'Shelf (cm)' },
         shape: { type: 'string', enum: ['flat', 'domed'] },
         shown: {
           type: 'string',
@@ -23,7 +24,7 @@ const manifest = await compileParameterManifest(
         list: { type: 'array', items: { type: 'double', minimum: 0, description: 'One' } },
       },
       {
-        defaults: { width: 10, ratio: 0.5, shape: 'flat', shown: 'open', list: [1, 2] },
+        defaults: { width: 10, ratio: 0.5, shelf: 24, shape: 'flat', shown: 'open', list: [1, 2] },
         bindings: {
           '/width': { unit: 'mm', sourceUnitCapability: 'lengths' },
           '/depth': { unit: 'mm', provenance: { unit: inferred } },
@@ -44,6 +45,7 @@ test('gives each parameter a row with the value in force', () => {
     ['/list/0', { value: 7, default: 1, constraints: { minimum: 0 } }],
     ['/ratio', { value: 0, default: 0.5 }],
     ['/shape', { value: 'flat', default: 'flat', enum: ['flat', 'domed'] }],
+    ['/shelf', { value: 24, default: 24, unit: 'cm', unitInferred: true }],
     ['/shown', { value: 'open', default: 'open', enum: ['open', 'closed'] }],
     [
       '/width',

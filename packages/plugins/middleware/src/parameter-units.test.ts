@@ -111,6 +111,32 @@ test('what the model declares stays, and is completed', async () => {
   expect(bindings['/height']).toMatchObject({ unit: 'mm', quantityKind: quantityKinds.length });
 });
 
+test('a length gets no unit that the model’s own words contradict', async () => {
+  const manifest = await describe(
+    await compile({
+      properties: {
+        width: { ...number, title: 'Width (cm)' },
+        overlap: { ...number, description: 'In percent' },
+        lid: {
+          type: 'object',
+          title: 'Lid, in inches',
+          properties: { wall: { ...number, title: 'Wall (mm)' }, height: number, tilt: number },
+        },
+      },
+    }),
+  );
+  const { bindings } = manifest;
+  expect(bindings['/width']).toMatchObject({ quantityKind: quantityKinds.width });
+  const units = Object.entries(bindings).map(([pointer, { unit }]) => [pointer, unit]);
+  expect(Object.fromEntries(units)).toEqual({
+    '/width': undefined,
+    '/overlap': undefined,
+    '/lid/wall': 'mm',
+    '/lid/height': undefined,
+    '/lid/tilt': 'deg',
+  });
+});
+
 test.for<[reason: string, model: Model]>([
   [
     'it asks for declared units only',

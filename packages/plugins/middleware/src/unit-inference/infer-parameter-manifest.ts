@@ -1,5 +1,10 @@
 import { canonicalJson, getOwn, parsePointer } from '@zorlen/core';
-import { compileParameterManifest } from '@zorlen/parameters';
+import {
+  compileParameterManifest,
+  ruleOutUnit,
+  unitWordsOf,
+  type UnitWords,
+} from '@zorlen/parameters';
 import type {
   ParameterBinding,
   ParameterBindingDeclaration,
@@ -16,7 +21,7 @@ interface InferenceSettings {
 
 /**
  * Adds what the names of numeric fields tell of their units. Everything that the model declares stays, and a
- * field that leaves a doubt has nothing added.
+ * field that leaves a doubt has nothing added. No unit is added that the model's own words contradict.
  */
 export async function inferParameterManifest(
   manifest: ParameterManifest,
@@ -45,17 +50,28 @@ function inferBindings(
     profile: `qiv-parameter-units-03;manifest=${profile};language=${inferenceLanguage};length=mm;angle=${angleDefault}`,
   } as const;
 
+  const wordsOn = unitWordsOf(manifest);
   return Object.entries(manifest.bindings).flatMap(([pointer, known]) => {
     const name = parsePointer(pointer)?.at(-1) ?? '';
     const rule = inferenceRule(name, angleDefault);
     if (!rule || !agrees(known, rule) || isDisputed(manifest, pointer)) return [];
-    const missing = factsOf(rule).filter(({ fact }) => known[fact] === undefined);
+    const words = known.unit === undefined ? wordsOn(pointer) : undefined;
+    const isOther = words !== undefined && ruleOutUnit(words, rule.unit);
+    if (isOther && !isSameKind(words, rule)) return [];
+    const missing = factsOf(rule).filter(
+      ({ fact }) => known[fact] === undefined && !(isOther && fact === 'unit'),
+    );
     if (missing.length === 0) return [];
     const { resource, pointer: place } = known.schema;
     const evidence = `${resource}#${place};instance=${pointer};name=${name}`;
     const declared = getOwn(manifest.bindingDeclarations, pointer);
     return [[pointer, completeBinding(declared, missing, { ...provenance, evidence })]];
   });
+}
+
+/** "Width (cm)" is a width, though not in millimetres. "Overlap (%)" is no length. */
+function isSameKind({ unit }: UnitWords, { family }: InferenceRule): boolean {
+  return unit !== 'some' && unit.kind === family;
 }
 
 interface InferredFact {

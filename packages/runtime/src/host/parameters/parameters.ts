@@ -71,7 +71,13 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
       withModelFaults(async () => {
         const described = await callKernel(parts, owner, input, runtime);
         if (!described.success) return described;
-        declared = await compileDeclaration(described.data.parameters, context);
+        const { tellUnitsOfSource } = await loadParameterContracts();
+        const declaration = await tellUnitsOfSource(
+          described.data.parameters,
+          binding.entryPath,
+          () => runtime.filesystem.readFile(binding.entryPath, 'utf8'),
+        );
+        declared = await compileDeclaration(declaration, context);
         return createKernelSuccess({ parameters: declared }, described.issues);
       });
     const describe = wrapWithMiddleware('wrapDescribe', describeByKernel, chain);
