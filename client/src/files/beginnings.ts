@@ -81,8 +81,10 @@ plate = startSketchOn(XY)
 /** The endings that have a beginning. */
 export const begunEndings = Object.keys(beginnings);
 
+/** Scripts begin alike in JavaScript and in TypeScript. */
 export function beginningOf(name: string): string {
-  const ending = begunEndings.find((one) => name.toLowerCase().endsWith(one));
+  const script = name.toLowerCase().replace(/\.js$/, '.ts');
+  const ending = begunEndings.find((one) => script.endsWith(one));
   return ending === undefined ? '' : beginnings[ending]!;
 }
 

@@ -3,7 +3,10 @@ import { beginningOf, begunEndings } from '../../../client/src/files/beginnings.
 import { startDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
 
 test('what the window writes into a new model is built as it stands', async () => {
-  const names = begunEndings.map((ending) => `plate${ending}`);
+  const inJavaScript = begunEndings
+    .filter((ending) => ending.endsWith('.ts'))
+    .map((ending) => ending.replace('.ts', '.js'));
+  const names = [...begunEndings, ...inJavaScript].map((ending) => `plate${ending}`);
   const client = await startDesktopRuntime(
     Object.fromEntries(names.map((name) => [name, beginningOf(name)])),
   );
