@@ -153,6 +153,17 @@ test('what fails is tried again, and a remote that refuses is left alone for a w
   expect(play(...opened, saved, pushed({ refusal: full })).told).toContain('quotaRefused');
 });
 
+test('a save that reaches the remote again has it looked at, too', () => {
+  const refusal = { reason: 'No.', code: 'REMOTE_UNAVAILABLE' };
+  const offline = [...opened, { type: 'remoteMoved', generation: 1, refs: [] }, saved] as const;
+  const events = [...offline, failed('fetchRemote', refusal.code), pushed({ refusal }), saved];
+  expect(play(...events, pushed()).told.slice(-2)).toEqual(['pushOwed', 'fetchRemote']);
+  const back = play(...events, pushed(), fetched(), taken, pushed());
+  expect(back.facet.state).toBe('backedUp');
+  const gone = play(...events, pushed(), failed('fetchRemote', refusal.code));
+  expect(gone.told.slice(-2)).toEqual(['fetchRemote', 'wait 10000']);
+});
+
 test('a remote that takes long to fail gets its pauses all the same', () => {
   const refusal = { reason: 'No.', code: 'REMOTE_UNAVAILABLE' };
   const events: SyncMachineEvent[] = [...opened, saved];

@@ -519,10 +519,13 @@ function pushed(
   // Nothing else asks again for the branches left out, or for what other devices have sent, so a save doesn't put that off.
   const isUntold = state.left.length > 0 || state.remote?.hasFeed === false;
   const isLookDue = isUntold && state.pushTrouble === undefined;
+  // The network is back, which may have been away for long. The next look would come up to five minutes later.
+  const isBack = state.pushTrouble !== undefined && state.pullTrouble !== undefined;
   const isThere = owed.length === 0 && !largeFilesLeft;
   const outcome = isThere ? 'backedUp' : state.conflicted.length > 0 ? 'conflicted' : 'failed';
   const settled: SyncState = {
     ...noted,
+    isPullDue: state.isPullDue || isBack,
     pushTrouble: undefined,
     races: 0,
     isWaiting: state.isWaiting && (isLookDue || state.pullTrouble !== undefined),
