@@ -1,5 +1,6 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
+import { readableLengths } from './lengths.ts';
 import { pinsOf } from './pins.ts';
 import { readableQuantities } from './quantities.ts';
 
@@ -42,6 +43,7 @@ function adaptProperties(type: string, properties: unknown): unknown {
     ...withAddresses(properties),
     ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),
     ...readableQuantities(properties),
+    ...readableLengths(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),

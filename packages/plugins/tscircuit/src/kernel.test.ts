@@ -497,6 +497,41 @@ test('parts have the values that people write, and those that the compiler misre
   expect(problems).toContainEqual(expect.stringContaining('A part has a capacitance that can'));
 });
 
+test('lengths are as long as people write them, and those that can’t be read are told', async () => {
+  const lengths = {
+    '12,5mm': 12.5,
+    '-1/4in': -6.35,
+    '1 1/2 in': 38.1,
+    '½"': 12.7,
+    '0.5 inches': 12.7,
+    '100thou': 2.54,
+    '5 Mm': 5,
+    '.5': 0.5,
+  };
+  const misread = ['5mm wide', '1,000mm', '5%'];
+  const { handle, problems } = await evaluate(`() => (
+    <board width="0,2m" outline={[{ x: '-4"', y: -9 }, { x: '4"', y: -9 }, { x: 0, y: 50 }]}>
+      ${[...Object.keys(lengths), ...misread]
+        .map((length) => `<hole diameter="1mm" pcbX={${JSON.stringify(length)}} />`)
+        .join('')}
+      <silkscreentext text='5"' pcbY="1cm" />
+    </board>
+  )`);
+  const holes = elementsOf(handle.circuitJson, 'pcb_hole').map(({ x }) => x);
+  expect(holes.slice(0, -misread.length)).toEqual(
+    Object.values(lengths).map((length) => expect.closeTo(length)),
+  );
+  expect(elementsOf(handle.circuitJson, 'pcb_board')).toMatchObject([
+    { outline: [{ x: expect.closeTo(-101.6) }, { x: expect.closeTo(101.6) }, { x: 0 }] },
+  ]);
+  expect(elementsOf(handle.circuitJson, 'pcb_silkscreen_text')).toMatchObject([{ text: '5"' }]);
+  expect(
+    problems.flatMap(
+      (problem) => /^warning: .* pcbX that can't be read: "(.*?)"/.exec(problem)?.[1] ?? [],
+    ),
+  ).toEqual(misread);
+});
+
 test('a footprint that the circuit imports from a file is told to be missing by its name', async () => {
   const kernel = await startKernel<TscircuitHandle>(tscircuit(), {
     'key.kicad_mod': '(footprint "SW_Key_1.00u" (layer "F.Cu"))',

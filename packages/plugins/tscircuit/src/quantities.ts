@@ -49,27 +49,34 @@ const readable =
 
 /** The compiler takes "1k 5%" for 1 Ω and "104" for 104 F, and says nothing. */
 export function warnOfQuantities(components: readonly CircuitComponent[]): CircuitElement[] {
-  const type = 'source_invalid_component_property_error';
-  return components.flatMap(({ props = {}, source_component_id }) =>
+  return components.flatMap((component) =>
     quantities.flatMap((name) => {
-      const value = props[name];
+      const value = component.props?.[name];
       const doubt =
         typeof value === 'string' && !readable.test(value)
           ? `a ${name} that can't be read: "${value}". Write only a number and its unit, such as "4.7k" or "100nF".`
           : doubtfulNumber(name, value);
-      return doubt === undefined
-        ? []
-        : {
-            type,
-            error_type: type,
-            is_fatal: false,
-            source_component_id,
-            property_name: name,
-            property_value: value,
-            message: `${String(props['name'] ?? 'A part')} has ${doubt}`,
-          };
+      return doubt === undefined ? [] : warningOf(component, name, doubt);
     }),
   );
+}
+
+/** What the compiler itself says of properties that it can't read. */
+export function warningOf(
+  { props = {}, source_component_id }: CircuitComponent,
+  property: string,
+  doubt: string,
+): CircuitElement {
+  const type = 'source_invalid_component_property_error';
+  return {
+    type,
+    error_type: type,
+    is_fatal: false,
+    source_component_id,
+    property_name: property,
+    property_value: props[property],
+    message: `${String(props['name'] ?? 'A part')} has ${doubt}`,
+  };
 }
 
 /** What a number without a unit counts as, where hardly any part has that. */

@@ -5,6 +5,7 @@ import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
 import { fileLibrary } from './element-factories.ts';
+import { warnOfLengths } from './lengths.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
 import { tellPinsWithoutPads, warnOfPins } from './pins.ts';
@@ -66,6 +67,7 @@ export async function renderCircuit(
     // People read the first warning first, and the compiler has one for each part without an order number.
     circuitJson: [
       ...warnOfQuantities(components),
+      ...warnOfLengths(components),
       ...tellPinsWithoutPads(compiled),
       ...warnOfPins(components),
       ...markCathodes(withFootprintNames(compiled, components), components),
