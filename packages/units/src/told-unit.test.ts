@@ -31,6 +31,7 @@ test.each([
 test.each([
   ['in', 'inches'],
   ['inches from the left', 'inches'],
+  ['the whole depth inches', 'inches'],
   ['m', 'metres'],
   ['grid units', 'units'],
   ['in the middle', undefined],

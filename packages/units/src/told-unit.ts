@@ -84,6 +84,7 @@ const remarks = [
   ...phrases,
   new RegExp(`^\\s*(?:grid\\s+)?${any}\\s*(?:$|[.,;:(])`, 'iu'),
   new RegExp(`^\\s*${clear}\\s+(?!to|in|per|=|[-→])`, 'iu'),
+  new RegExp(`^[\\p{L}\\s]+\\s${clear}[\\s.:]*$`, 'iu'),
 ];
 
 /**

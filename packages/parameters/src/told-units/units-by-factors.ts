@@ -26,8 +26,9 @@ export function unitsByFactors(
 // A long word, such as a picture in base64, is gone through only once.
 const inchConstant = /(?<!\w)([a-z_]\w*)\s*=\s*25\.4(?!\d)/gi;
 const factor = String.raw`25\.4(?!\d)|[a-z_]\w*`;
+// Not in "1 / threads_per_inch * 25.4"
 const factorBehind = new RegExp(
-  String.raw`(?:(?<![\w.])([\w.]+)(?:\[\w+\])?|\[([\w\s.,]+)\])\s*\*\s*(${factor})`,
+  String.raw`(?:(?<![\w.]|\/\s*)([\w.]+)(?:\[\w+\])?|\[([\w\s.,]+)\])\s*\*\s*(${factor})`,
   'gi',
 );
 const factorBefore = new RegExp(String.raw`(?<![\w.])(${factor})\s*[*(]\s*([\w.]+)`, 'gi');

@@ -40,15 +40,20 @@ export function unitsInComments(
     }
     const values = valuesIn(line, names);
     const [first] = values;
-    if (!hasParameters) all ??= unitOfMany(above, first ? everything : several);
+    // What stands within other functions is about these.
+    const isOutside = first !== undefined || !/^\s/.test(line);
+    if (!hasParameters && isOutside) all ??= unitOfMany(above, first ? everything : several);
     if (groupHeading.test(line)) ofGroup = toldUnit(captionIn.exec(line)?.[1] ?? '');
-    if (!first) ofParagraph = undefined;
-    else {
+    if (!first) {
+      ofParagraph = undefined;
+      const unit = opensParameters.test(line) ? unitBehind(comment) : undefined;
+      if (unit?.kind === 'length') all ??= unit;
+    } else {
       const headings = above.filter((text) => !isAbout(text, first.name));
       if (above.length > 0) ofParagraph = unitOfMany(headings, several);
       const ofLine =
         unitBehind(comment.slice(values.at(-1)!.index)) ??
-        above.map((text) => toldUnit(text)).findLast((unit) => unit !== undefined) ??
+        toldUnit(above.findLast(Boolean) ?? '') ??
         ofParagraph ??
         ofGroup;
       for (const [order, { name, index }] of values.entries()) {
@@ -93,6 +98,9 @@ const textOf = (note: string) => note.replace(/^[\s/*#"']+|[\s/*"']+$/g, '');
 /** "width: the outer one, in cm", "@param {number} width in cm" */
 const aboutParameter = /^(?:[@:]param\s+(?:\{\w+\}\s+)?)?(\w+)\s*(?:\(.*?\))?[\s:–-]+(.+)/;
 
+/** What encloses all parameters of a script */
+const opensParameters = /\b(?:defaultParams|main)\b.*[({]\s*$/;
+
 const groupHeading = /\btype:\s*["']group["']/;
 const captionIn = /\bcaption:\s*["'](.+?)["']/;
 
@@ -127,7 +135,7 @@ function isAbout(text: string, name: string): boolean {
 
 const everything = /\b(?:all|every\w*|units?)\b/i;
 const several =
-  /\b(?:all|every\w*|units?|both|sizes?|dimensions|lengths|measure\w*|numbers|values|parameters)\b|^\w+:?$/i;
+  /\b(?:all|every\w*|units?|both|sizes?|dimensions|lengths|measure\w*|numbers|values|parameters)\b|^(?:in\s+)?\w+:?$/i;
 
 /** The unit of lengths that a heading tells, as "All lengths in cm, angles in degrees" does. */
 function unitOfMany(heading: readonly string[], words: RegExp): ToldUnit | undefined {

@@ -44,12 +44,16 @@ test.for<[told: object, source: string, path?: string]>([
   [{}, 'height = 4; // cm'], // its group says so
   [{ width: 'In inches', depth: 'In inches' }, 'cube([width, depth, 3] * 25.4);'],
   [{ width: 'In inches' }, 'mms = 25.4;\ncube([width*mms, depth/25.4, 10*size[0]]);'],
+  [{}, 'cube([1 / width * 25.4, 25.4/depth, size[0]]);'],
   [{ width: 'In cm' }, 'export const defaultParams = {\n  width: 4, // cm\n  depth: 9 };', 'a.ts'],
   [
     { width: 'In inches' },
     'const text = "// cm"; main = (p) => box(p.width * MM_PER_INCH)',
     'a.js',
   ],
+  [{ all: 'In cm' }, '// in cm\nexport const defaultParams = {\n  width: 4, depth: 9 };', 'a.ts'],
+  [{ all: 'In cm' }, 'export const defaultParams = { // cm\n  width: 4, depth: 9 };', 'a.ts'],
+  [{}, 'export const defaultParams = { // the ways in\n  width: 4, depth: 9 };', 'a.ts'],
   [{ width: 'In cm' }, 'interface Sizes {\n  /** Outer width (cm) */\n  width: number;\n}', 'a.ts'],
   [
     { width: 'In cm', depth: 'In inches' },
