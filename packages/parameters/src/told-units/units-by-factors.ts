@@ -2,7 +2,8 @@ import { toldUnit, type ToldUnit } from '@zorlen/units';
 
 /**
  * The units of parameters that the code multiplies into millimetres, as in "width * 25.4", "[width, depth] * inch" and
- * "inch(width)". A factor of 10 tells nothing: it may as well be ten of them.
+ * "inch(width)", or writes with their unit, as circuits do in `${width}in`. A factor of 10 tells nothing: it may as well
+ * be ten of them.
  */
 export function unitsByFactors(
   source: string,
@@ -20,6 +21,7 @@ export function unitsByFactors(
   };
   for (const [, name, list, factor] of source.matchAll(factorBehind)) note(name ?? list, factor);
   for (const [, factor, name] of source.matchAll(factorBefore)) note(name, factor);
+  for (const [, name, unit] of source.matchAll(unitBehind)) note(name, unit);
   return told;
 }
 
@@ -33,6 +35,8 @@ const factorBehind = new RegExp(
 );
 const factorBefore = new RegExp(String.raw`(?<![\w.])(${factor})\s*[*(]\s*([\w.]+)`, 'gi');
 
+const unitBehind = /(?<![\w.])([\w.]+)\s*(?:\}|\+\s*["'`])\s*(in|cm|mil)(?!\w)/g;
+
 /** "holes * inch" are some holes at an inch from each other. */
 const counts = /(?:count|number|(?<![su])s)$/i;
 
@@ -40,6 +44,6 @@ const counts = /(?:count|number|(?<![su])s)$/i;
 function unitOfFactor(written: string): ToldUnit | undefined {
   if (written === '25.4') return toldUnit('inches');
   const [, unit] =
-    /^(?:mm_?per_?)?(in|inch|inches|cm|ft|feet|thou)(?:_?(?:to|2)_?mm)?$/i.exec(written) ?? [];
+    /^(?:mm_?per_?)?(in|inch|inches|cm|ft|feet|thou|mil)(?:_?(?:to|2)_?mm)?$/i.exec(written) ?? [];
   return unit ? toldUnit(unit, { isRemark: true }) : undefined;
 }

@@ -54,6 +54,11 @@ test.for<[told: object, source: string, path?: string]>([
   [{ all: 'In cm' }, '// in cm\nexport const defaultParams = {\n  width: 4, depth: 9 };', 'a.ts'],
   [{ all: 'In cm' }, 'export const defaultParams = { // cm\n  width: 4, depth: 9 };', 'a.ts'],
   [{}, 'export const defaultParams = { // the ways in\n  width: 4, depth: 9 };', 'a.ts'],
+  [
+    { width: 'In inches', depth: 'In cm' },
+    'board({ w: `${p.width}in`, h: p.depth + "cm" })',
+    'a.tsx',
+  ],
   [{ width: 'In cm' }, 'interface Sizes {\n  /** Outer width (cm) */\n  width: number;\n}', 'a.ts'],
   [
     { width: 'In cm', depth: 'In inches' },
