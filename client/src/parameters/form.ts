@@ -133,9 +133,11 @@ export function arrangeForm(
       }
       const input = inputFor(itsSchema, () => {
         const field = projectParameterField(manifest, pointer, group);
-        const isChosen = getOwn(group.units ?? {}, pointer) !== undefined;
-        const isUnitOpen = isChosen || field.inferredFields.includes('unit');
+        const claimed = getOwn(group.units ?? {}, pointer);
+        const isUnitOpen = claimed !== undefined || field.inferredFields.includes('unit');
         const chosenUnit = inputUnits.get(pointer);
+        // A claim of millimetres is left when the person takes another one back.
+        const isChosen = claimed !== undefined && claimed !== 'mm';
         const words = isChosen ? undefined : wordsOn(pointer);
         return { ...field, isUnitOpen, chosenUnit, words };
       });

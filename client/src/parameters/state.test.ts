@@ -170,6 +170,12 @@ test('to choose a unit beside a length changes how it is shown, unless the langu
   expect(await after(state.chooseUnit(field(), 'cm'))).toBe(120);
   expect(field().input).toMatchObject({ unit: 'mm', inputUnit: 'cm' });
 
+  const titled = await openField({ title: 'Width (cm)' }, 12);
+  titled.state.showRecord({ activeGroup: 'default', groups: { default: claimed } });
+  expect(titled.field().input).toMatchObject({ unit: '[in_i]' });
+  expect(await titled.after(titled.state.chooseUnit(titled.field(), 'cm'))).toBe(12);
+  expect(titled.field().input).toMatchObject({ unit: undefined, units: undefined });
+
   const kcl = await openField(lengths, 120, { kernel: 'zoo' });
   expect(await kcl.after(kcl.state.chooseUnit(kcl.field(), '[in_i]'))).toBe(120);
   expect(kcl.field().input).toMatchObject({ unit: '[in_i]', inputUnit: undefined });
