@@ -1,5 +1,6 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
+import { withAllSupplyPins } from './connections.ts';
 import { readableLengths } from './lengths.ts';
 import { pinsOf } from './pins.ts';
 import { readableQuantities } from './quantities.ts';
@@ -41,6 +42,7 @@ function adaptProperties(type: string, properties: unknown): unknown {
     ...getOwn(longTraces, type),
     ...(typeof footprint === 'string' && pinsOf(type, footprint)),
     ...withAddresses(properties),
+    ...withAllSupplyPins(properties),
     ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),
     ...readableQuantities(properties),
     ...readableLengths(properties),

@@ -421,6 +421,33 @@ test('transistors have their pins where data sheets have them, and those of unkn
   expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13']);
 });
 
+test('all supply pins of one name are connected, and other pins are told', async () => {
+  const { handle, problems } = await evaluate(`() => (
+    <board width="30mm" height="20mm" routingDisabled>
+      <chip name="U1" footprint="soic8"
+        pinLabels={{ pin1: 'GND', pin2: 'Y', pin4: ['AGND', 'GND'], pin5: 'Y', pin7: 'GND', pin8: 'VCC' }}
+        connections={{ GND: 'net.GND', Y: 'net.OUT', VCC: 'net.VCC', pin7: 'net.OTHER' }} />
+    </board>
+  )`);
+  const ports = new Map(
+    elementsOf(handle.circuitJson, 'source_port').map((port) => [port['source_port_id'], port]),
+  );
+  const pins = elementsOf(handle.circuitJson, 'source_trace').map((trace) => {
+    const [id] = trace['connected_source_port_ids'] as string[];
+    return `${ports.get(id)!['pin_number']} ${String(trace['display_name']).replace(/.* to /, '')}`;
+  });
+  expect(pins.toSorted()).toEqual([
+    '1 net.GND',
+    '2 net.OUT',
+    '4 net.GND',
+    '7 net.OTHER',
+    '8 net.VCC',
+  ]);
+  expect(problems.filter((problem) => problem.includes('several pins'))).toEqual([
+    expect.stringMatching(/U1 has several pins named Y, and only pin 2 is connected.*: 5\.$/),
+  ]);
+});
+
 test('headers for cables are told a footprint that counts from side to side, and sockets its mirror', async () => {
   const { problems } = await evaluate(`() => (
     <board width="90mm" height="20mm">

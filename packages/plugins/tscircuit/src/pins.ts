@@ -1,6 +1,6 @@
 import type { PlainRecord } from '@zorlen/core';
 import type { CircuitComponent } from '../libraries/index.js';
-import { elementsOf, type CircuitElement, type CircuitJson } from './circuit-json.ts';
+import type { CircuitElement } from './circuit-json.ts';
 import { doubtfulSizeOf } from './parts/compiler-footprints.ts';
 import { loadKicadPack } from './parts/kicad-pack.ts';
 
@@ -128,36 +128,4 @@ function doubtfulRowsOf({
   const others = details.replace(/_?pinnumbering\(?\w+\)?/, '').replace(/rows2/, usual);
   const way = numbering ? 'as sockets do, with 1 and 2 exchanged' : 'around, as chips do';
   return `counts its pins ${way}. For a cable or a module that counts them from side to side, write footprint="pinrow${pins}_${others}".`;
-}
-
-/** Tells of pins that the circuit connects and the footprint doesn't have, since the compiler leaves them out. */
-export function tellPinsWithoutPads(circuitJson: CircuitJson): CircuitElement[] {
-  const connected = new Set(
-    elementsOf(circuitJson, 'source_trace').flatMap((trace) => trace['connected_source_port_ids']),
-  );
-  const placed = new Set(elementsOf(circuitJson, 'pcb_port').map((port) => port['source_port_id']));
-  const pins = Map.groupBy(
-    elementsOf(circuitJson, 'source_port'),
-    (port) => port['source_component_id'],
-  );
-  return elementsOf(circuitJson, 'source_component').flatMap((part) => {
-    const { source_component_id } = part;
-    const [onBoard = [], missing = []] = [true, false].map((isPlaced) =>
-      pins
-        .get(source_component_id)
-        ?.filter((pin) => placed.has(pin['source_port_id']) === isPlaced),
-    );
-    if (onBoard.length === 0) return []; // the part has no footprint, which the compiler tells
-    const type = 'pcb_port_not_matched_error';
-    return missing
-      .filter((pin) => connected.has(pin['source_port_id']))
-      .map(({ name, pin_number: pin }) => {
-        const wayOut =
-          pin === onBoard.length + 1
-            ? ' If it is a pad below the chip, add its size to the footprint, as in "qfn16_thermalpad1.7x1.7mm".'
-            : '';
-        const message = `${String(part['name'])} has no pad for ${String(name)} (pin ${String(pin)}), so nothing connects it.${wayOut}`;
-        return { type, error_type: type, source_component_id, message };
-      });
-  });
 }

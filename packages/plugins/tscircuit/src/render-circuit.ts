@@ -4,11 +4,12 @@ import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
 import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
+import { tellOpenPins } from './connections.ts';
 import { fileLibrary } from './element-factories.ts';
 import { warnOfLengths } from './lengths.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
-import { tellPinsWithoutPads, warnOfPins } from './pins.ts';
+import { warnOfPins } from './pins.ts';
 import { warnOfQuantities, withAllDigits } from './quantities.ts';
 
 export interface RenderedCircuit {
@@ -68,7 +69,7 @@ export async function renderCircuit(
     circuitJson: [
       ...warnOfQuantities(components),
       ...warnOfLengths(components),
-      ...tellPinsWithoutPads(compiled),
+      ...tellOpenPins(compiled),
       ...warnOfPins(components),
       ...markCathodes(withFootprintNames(compiled, components), components),
     ],

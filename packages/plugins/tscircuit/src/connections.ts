@@ -1,0 +1,79 @@
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { elementsOf, textAt, type CircuitElement, type CircuitJson } from './circuit-json.ts';
+
+/** Names of pins that belong together wherever a part has several. Two outputs named "Y" don't. */
+const supply = /gnd|^[ad]?v|^\+?\d+(?:\.\d+)?v/i;
+
+/** The compiler connects only the first pin of a name, and chips with several for ground wouldn't work. */
+export function withAllSupplyPins({
+  pinLabels,
+  connections,
+}: PlainRecord): PlainRecord | undefined {
+  if (!isPlainRecord(connections) || typeof pinLabels !== 'object' || !pinLabels) return undefined;
+  const labels = Object.entries(pinLabels).map(([key, names]) => ({
+    pin: Array.isArray(pinLabels) ? `pin${Number(key) + 1}` : key.replace(/^(?=\d)/, 'pin'),
+    names: [names].flat(),
+  }));
+  const all = Object.entries(connections).flatMap(([name, target]) => {
+    const pins = labels.filter(({ names }) => names.includes(name)).map(({ pin }) => pin);
+    if (pins.length < 2 || !supply.test(name)) return [[name, target]];
+    return pins.filter((pin) => !(pin in connections)).map((pin) => [pin, target]);
+  });
+  return { connections: Object.fromEntries(all) };
+}
+
+/** Tells of pins that the circuit connects, and that the compiler leaves out without a word. */
+export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
+  const connected = new Set(
+    elementsOf(circuitJson, 'source_trace').flatMap((trace) => trace['connected_source_port_ids']),
+  );
+  const placed = new Set(elementsOf(circuitJson, 'pcb_port').map((port) => port['source_port_id']));
+  const pins = Map.groupBy(
+    elementsOf(circuitJson, 'source_port'),
+    (port) => port['source_component_id'],
+  );
+  return elementsOf(circuitJson, 'source_component').flatMap((part) => {
+    const { source_component_id } = part;
+    const own = pins.get(source_component_id) ?? [];
+    const [inUse, free] = [true, false].map((isInUse) =>
+      own.filter((pin) => connected.has(pin['source_port_id']) === isInUse),
+    );
+    const onBoard = own.filter((pin) => placed.has(pin['source_port_id']));
+    if (onBoard.length === 0) return []; // the part has no footprint, which the compiler tells
+    const padless = inUse!
+      .filter((pin) => !onBoard.includes(pin))
+      .map((pin) => withoutPad(pin, onBoard.length));
+    const namesakes = inUse!.flatMap((pin) => {
+      const others = free!.filter((other) => other['name'] === pin['name']);
+      return others.length > 0 ? [aloneConnected(pin, others)] : [];
+    });
+    const tell = (type: string, kind: string, message: string) => ({
+      type,
+      [kind]: type,
+      source_component_id,
+      message: `${textAt(part, 'name') ?? 'A part'} ${message}`,
+    });
+    return [
+      ...padless.map((message) => tell('pcb_port_not_matched_error', 'error_type', message)),
+      ...namesakes.map((message) =>
+        tell('source_component_pins_underspecified_warning', 'warning_type', message),
+      ),
+    ];
+  });
+}
+
+function withoutPad({ name, pin_number: pin }: CircuitElement, padCount: number): string {
+  const wayOut =
+    pin === padCount + 1
+      ? ' If it is a pad below the chip, add its size to the footprint, as in "qfn16_thermalpad1.7x1.7mm".'
+      : '';
+  return `has no pad for ${String(name)} (pin ${String(pin)}), so nothing connects it.${wayOut}`;
+}
+
+function aloneConnected(
+  { name, pin_number: pin }: CircuitElement,
+  others: CircuitElement[],
+): string {
+  const open = others.map((other) => String(other['pin_number'])).join(', ');
+  return `has several pins named ${String(name)}, and only pin ${String(pin)} is connected. Connect the others by their numbers, or give them other names: ${open}.`;
+}
