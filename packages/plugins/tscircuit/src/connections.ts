@@ -77,3 +77,18 @@ function aloneConnected(
   const open = others.map((other) => String(other['pin_number'])).join(', ');
   return `has several pins named ${String(name)}, and only pin ${String(pin)} is connected. Connect the others by their numbers, or give them other names: ${open}.`;
 }
+
+/** Tells of nets such as "GND" and "Gnd", which aren't connected. */
+export function tellNetsOfOneWord(circuitJson: CircuitJson): CircuitElement[] {
+  const words = Map.groupBy(
+    elementsOf(circuitJson, 'source_net'),
+    (net) => `${String(net['subcircuit_id'])} ${String(net['name']).toLowerCase()}`,
+  );
+  const type = 'source_ambiguous_net_warning';
+  return Array.from(words.values(), (nets) => [...new Set(nets.map(({ name }) => String(name)))])
+    .filter((names) => names.length > 1)
+    .map((names) => {
+      const message = `The nets ${names.join(' and ')} aren't connected, since one has capital letters where the other has small ones.`;
+      return { type, warning_type: type, message };
+    });
+}

@@ -421,12 +421,13 @@ test('transistors have their pins where data sheets have them, and those of unkn
   expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13']);
 });
 
-test('all supply pins of one name are connected, and other pins are told', async () => {
+test('all supply pins of one name are connected, and other pins and like nets are told', async () => {
   const { handle, problems } = await evaluate(`() => (
     <board width="30mm" height="20mm" routingDisabled>
       <chip name="U1" footprint="soic8"
         pinLabels={{ pin1: 'GND', pin2: 'Y', pin4: ['AGND', 'GND'], pin5: 'Y', pin7: 'GND', pin8: 'VCC' }}
         connections={{ GND: 'net.GND', Y: 'net.OUT', VCC: 'net.VCC', pin7: 'net.OTHER' }} />
+      <resistor name="R1" resistance="1k" footprint="0402" connections={{ pin1: 'net.Gnd' }} />
     </board>
   )`);
   const ports = new Map(
@@ -438,13 +439,15 @@ test('all supply pins of one name are connected, and other pins are told', async
   });
   expect(pins.toSorted()).toEqual([
     '1 net.GND',
+    '1 net.Gnd',
     '2 net.OUT',
     '4 net.GND',
     '7 net.OTHER',
     '8 net.VCC',
   ]);
-  expect(problems.filter((problem) => problem.includes('several pins'))).toEqual([
+  expect(problems.filter((problem) => /several pins|The nets/.test(problem))).toEqual([
     expect.stringMatching(/U1 has several pins named Y, and only pin 2 is connected.*: 5\.$/),
+    expect.stringContaining("The nets GND and Gnd aren't connected"),
   ]);
 });
 

@@ -4,7 +4,7 @@ import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
 import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
-import { tellOpenPins } from './connections.ts';
+import { tellNetsOfOneWord, tellOpenPins } from './connections.ts';
 import { fileLibrary } from './element-factories.ts';
 import { warnOfLengths } from './lengths.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
@@ -70,6 +70,7 @@ export async function renderCircuit(
       ...warnOfQuantities(components),
       ...warnOfLengths(components),
       ...tellOpenPins(compiled),
+      ...tellNetsOfOneWord(compiled),
       ...warnOfPins(components),
       ...markCathodes(withFootprintNames(compiled, components), components),
     ],
