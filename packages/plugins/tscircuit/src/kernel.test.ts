@@ -171,8 +171,15 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
       <resistor name="R1" resistance="1k" footprint="0402" pcbX={30} />
       <resistor name="R2" resistance="1k" footprint="0402" />
       <trace from=".R1 > .pin1" to=".R2 > .pin1" />
+      <hole diameter="2mm" pcbX={3.8} pcbY={3} />
+      <hole diameter="2mm" pcbX={-3} pcbY={-4.5} />
+      <hole diameter="2mm" pcbX={-3} pcbY={3} />
     </board>
   )`);
+  expect(problems.filter((problem) => problem.includes('The hole at'))).toEqual([
+    expect.stringContaining('3.8, 3 leaves 0.20 mm'),
+    expect.stringContaining('-3, -4.5 reaches over'),
+  ]);
   const expected = [
     /^warning: .*"..\/..\/etc\/passwd" is not in Qiv's local KiCad pack/,
     /^warning: .*network access to https:\/\/example.com\/u2.json is not available/,
