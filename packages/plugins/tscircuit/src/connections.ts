@@ -67,7 +67,8 @@ function withoutPad({ name, pin_number: pin }: CircuitElement, padCount: number)
     pin === padCount + 1
       ? ' If it is a pad below the chip, add its size to the footprint, as in "qfn16_thermalpad1.7x1.7mm".'
       : '';
-  return `has no pad for ${String(name)} (pin ${String(pin)}), so nothing connects it.${wayOut}`;
+  const place = name === `pin${String(pin)}` ? '' : ` (pin ${String(pin)})`;
+  return `has no pad for ${String(name)}${place}, so nothing connects it.${wayOut}`;
 }
 
 function aloneConnected(

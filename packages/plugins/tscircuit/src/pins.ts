@@ -17,7 +17,7 @@ export function pinsOf(type: string, footprint: string): PlainRecord | undefined
     };
   }
   // KiCad counts from the cathode. Without names for both ends, the schematic lacks the part.
-  const diode = /^kicad:((?:LED|Diode)_.+)/.exec(footprint)?.[1]?.replace(':', '/');
+  const diode = /^kicad:((?:LED|Diode)_(?!.*WS2812).+)/.exec(footprint)?.[1]?.replace(':', '/');
   if ((type === 'led' || type === 'diode') && diode && loadKicadPack().entry(diode)) {
     return { pinLabels: cathodeFirst };
   }
