@@ -14,7 +14,7 @@ import type { ResolvedInterface } from './step-solid.ts';
 
 type Datum = Extract<ResolvedInterface, { readonly kind: 'datum' }>;
 
-/** Gives products their colours, densities and frames. */
+/** Gives products their colours, densities and frames, and names to faces that the writer has left without. */
 export function completeStepFile(
   bytes: Uint8Array,
   products: readonly StepProduct[],
@@ -23,14 +23,17 @@ export function completeStepFile(
   const file = openStepFile(bytes);
   const addColors = createColorWriter(file);
   for (const { name, density, interfaces, occurrences } of products) {
-    const datums = interfaces.filter((known) => known.kind === 'datum');
     const entities = file.products.get(quoteName(name));
     if (!entities) {
       throw new Error(`Metrova datum export could not find STEP product representation '${name}'`);
     }
     addColors(entities, occurrences);
     if (density !== undefined) addDensity(file.add, entities, name, density);
-    for (const datum of datums) file.addItem(entities, addDatum(file.add, datum, lengthScale));
+    for (const known of interfaces) {
+      if (known.kind === 'datum') file.addItem(entities, addDatum(file.add, known, lengthScale));
+      // It loses faces that stand for others in another place, as a top does, while it turns round corners.
+      else file.nameFace(entities, known.faceIndex, known.name);
+    }
   }
   return file.toBytes();
 }

@@ -10,6 +10,8 @@ export interface StepFile {
   /** The entities that stand for the form of each component. */
   readonly components: ReadonlyMap<string, Reference>;
   add(entity: string): Reference;
+  /** Gives a face of a product its name, unless it has one. Faces are counted as OpenCascade explores them. */
+  nameFace(product: ProductEntities, faceIndex: number, name: string): void;
   /** Adds to what a product consists of. */
   addItem(product: ProductEntities, item: Reference): void;
   toBytes(): Uint8Array<ArrayBuffer>;
@@ -31,7 +33,9 @@ export function openStepFile(file: Uint8Array): StepFile {
   const end = text.lastIndexOf('ENDSEC;');
   let entityCount = Number.parseInt(text.slice(text.lastIndexOf('\n#', end) + 2), 10);
   const entities: string[] = [];
-  const items: Insertion[] = [];
+  const insertions: Insertion[] = [];
+  const facesOf = new Map<ProductEntities, readonly Reference[]>();
+  let nameless: ReadonlyMap<Reference, number> | undefined;
   return {
     ...findEntities(text),
     add(entity) {
@@ -39,11 +43,17 @@ export function openStepFile(file: Uint8Array): StepFile {
       entities.push(`#${entityCount} = ${entity};\n`);
       return `#${entityCount}`;
     },
+    nameFace(product, faceIndex, name) {
+      const faces = facesOf.getOrInsertComputed(product, () => listFaces(text, product));
+      nameless ??= findNamelessFaces(text);
+      const at = nameless.get(faces[faceIndex] ?? '');
+      if (at !== undefined) insertions.push({ at, text: encodeName(name) });
+    },
     addItem({ itemsEnd }, item) {
-      items.push({ at: itemsEnd, text: `,${item}` });
+      insertions.push({ at: itemsEnd, text: `,${item}` });
     },
     toBytes: () =>
-      new TextEncoder().encode(insert(text, [...items, { at: end, text: entities.join('') }])),
+      new TextEncoder().encode(insert(text, [...insertions, { at: end, text: entities.join('') }])),
   };
 }
 
@@ -116,6 +126,26 @@ function findEntities(text: string): Pick<StepFile, 'products' | 'components'> {
     products.set(product.names[0]!, { definition, frame: frame!, items, context, itemsEnd });
   }
   return { products, components };
+}
+
+/** The faces of a product's solids, which follow it in the text. Cavities would come in another order. */
+function listFaces(text: string, { items, itemsEnd }: ProductEntities): readonly Reference[] {
+  const referencesOf = (id: Reference | undefined, type: string) => {
+    const start = `\n${id} = ${type}(`;
+    const at = text.indexOf(start, itemsEnd);
+    return at === -1 ? [] : text.slice(at + start.length, text.indexOf(';', at)).match(/#\d+/g);
+  };
+  const shells = items.map((item) => referencesOf(item, 'MANIFOLD_SOLID_BREP')?.[0]);
+  if (shells.includes(undefined)) return [];
+  return Array.from(new Set(shells.flatMap((shell) => referencesOf(shell, 'CLOSED_SHELL') ?? [])));
+}
+
+/** Where their names belong. */
+function findNamelessFaces(text: string): ReadonlyMap<Reference, number> {
+  const faces = text.matchAll(/^(#\d+) = ADVANCED_FACE\('(?=')/gm);
+  return new Map(
+    Array.from(faces, ({ 0: start, 1: id = '', index }) => [id, index + start.length]),
+  );
 }
 
 interface Insertion {

@@ -1,6 +1,7 @@
 import { startKernel } from '@zorlen/module-vm/testing';
 import { builtInOcctBuild, initOcct, withScratchFile } from '@zorlen/opencascade';
 import { expect, test } from 'vitest';
+import { readStepEvidence } from '../../../../metrova/src/evidence/brep-evidence.ts';
 import { readSolidVolumes } from '../../../morphex/src/fixtures/solid-volumes.ts';
 import type { ReplicadHandle } from '../handle.ts';
 import { replicad } from '../index.ts';
@@ -12,7 +13,7 @@ const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onE
 async function exportModel(returned: string, options = {}): Promise<Uint8Array> {
   const kernel = await startKernel<ReplicadHandle>(replicad(), {
     'a.ts': `
-      import { cast, drawCircle, drawRectangle, getOC, makeBox, makeCylinder, makeVertex } from 'replicad';
+      import { cast, drawCircle, drawRectangle, drawRoundedRectangle, getOC, makeBox, makeCylinder, makeVertex } from 'replicad';
       import { datum, face } from '@zorlen/replicad/annotations';
       const rod = makeBox([0, 0, 0], [1, 2, 3]);
       const end = face((f) => f.inPlane('XY', 3));
@@ -107,6 +108,19 @@ test('a product has its density, and names of faces and frames in its own frame'
   expect(readEntities(file, 'CARTESIAN_POINT')).toContain("'',(0.000333333333,0.,0.003)");
   expect(readEntities(file, 'ADVANCED_BREP_SHAPE_REPRESENTATION')).toEqual(["'',(#,#,#),#"]);
   expect(readPlaces(file)).toEqual(['5 0 0 to 6 2 3', '0.333 0 0 to 1.333 2 3']);
+});
+
+test('the top of an outline with round corners keeps its name', async () => {
+  const file = await exportModel(`[['Box', 20], ['Lid', 10]].map(([name, width]) => ({
+    shape: drawRoundedRectangle(width, 10, 2).sketchOnPlane('XY').extrude(3),
+    name,
+    interfaces: { end, foot: face((f) => f.inPlane('XY', 0)) },
+  }))`);
+  const model = (await readStepEvidence(file))!;
+  for (const part of [model.part('Box'), model.part('Lid')]) {
+    const heights = ['end', 'foot'].map((name) => part.place(name).bounds.value.max[2]);
+    expect(heights).toEqual([expect.closeTo(3), expect.closeTo(0)]);
+  }
 });
 
 test('equal parts of two calls may have two densities, also when the second call is answered', async () => {
