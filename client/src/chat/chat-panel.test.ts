@@ -29,8 +29,21 @@ const asksTwice: Rule = (request) => {
   return { calls: [{ name: 'shell', input }] };
 };
 
+const replacesPlate: Rule = (request) => {
+  if (wishOf(request) !== 'Make a lid instead') return undefined;
+  if (resultOf(request, 'delete_file')) return { text: 'There it is.' };
+  const content = `import { primitives } from '@jscad/modeling';
+    export const main = () => Object.assign(primitives.cuboid({ size: [9, 9, 1] }), { name: 'Lid' });`;
+  return {
+    calls: [
+      { name: 'delete_file', input: { targetFile: 'plate.jscad.js' } },
+      { name: 'create_file', input: { targetFile: 'lid.jscad.js', content } },
+    ],
+  };
+};
+
 test('a person asks, sees what the agent does, and the model follows', async () => {
-  const server = await startModelServer([asksTwice, thickerPlate, exportsPlate]);
+  const server = await startModelServer([asksTwice, replacesPlate, thickerPlate, exportsPlate]);
   onTestFinished(server.close);
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
@@ -125,6 +138,9 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   const heard = (await app.inPage(`heard`)) as readonly string[];
   const begun = heard.filter((text) => text.startsWith('Then'));
   expect(new Set(begun).size).toBe(1); // none of its beginnings
+
+  await say('Make a lid instead');
+  await app.until(`${partsShown}?.endsWith('Lid')`); // in place of what was left of the plate
   await app.quit();
 
   const again = await start();

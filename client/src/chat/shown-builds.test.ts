@@ -4,15 +4,22 @@ import { shownBuilds } from './shown-builds.ts';
 import type { Entry } from './transcript.ts';
 
 const words = (id: string) => ({ kind: 'words', id }) as Entry;
-const builds = (...ids: readonly string[]) =>
-  ({
-    kind: 'answer',
-    id: ids.join(),
-    message: { content: ids.map((id) => ({ type: 'toolCall', id, name: 'evaluate_model' })) },
-  }) as unknown as Entry;
-const results = new Map(
-  ['holder', 'tray', 'lid', 'foot'].map((id) => [id, { content: {} } as ToolOutputMessage]),
-).set('broken', { content: {}, isError: true } as ToolOutputMessage);
+const calls = (name: string, targetFiles: readonly string[]) => {
+  const content = targetFiles.map((targetFile) => ({
+    type: 'toolCall',
+    id: name === 'evaluate_model' ? targetFile : `${name} ${targetFile}`,
+    name,
+    arguments: { targetFile },
+  }));
+  return { kind: 'answer', id: targetFiles.join(), message: { content } } as unknown as Entry;
+};
+const builds = (...models: readonly string[]) => calls('evaluate_model', models);
+const deletes = (...models: readonly string[]) => calls('delete_file', models);
+const done = ['holder', 'tray', 'lid', 'foot', 'trial', 'delete_file trial', 'delete_file holder'];
+const results = new Map(done.map((id) => [id, { content: {} } as ToolOutputMessage])).set(
+  'broken',
+  { content: {}, isError: true } as ToolOutputMessage,
+);
 
 test('each turn leads to the model that it built last, once it is over and where its files are seen', () => {
   const savedOn = (branch: string): Entry => {
@@ -27,4 +34,14 @@ test('each turn leads to the model that it built last, once it is over and where
     Array.from(shownBuilds(turns.flat(), results, { isRunning, branch: 'main' }));
   expect(idsOf(false)).toEqual(['tray', 'foot']);
   expect(idsOf(true)).toEqual(['tray']);
+});
+
+test('what an agent built and has deleted leads nowhere', () => {
+  const turns = [
+    [words('1'), builds('holder')],
+    [words('2'), builds('tray', 'trial'), deletes('trial')],
+    [words('3'), builds('lid'), deletes('holder', 'lid')], // the lid could not be deleted
+  ];
+  const shown = shownBuilds(turns.flat(), results, { isRunning: false, branch: 'main' });
+  expect(Array.from(shown)).toEqual(['tray', 'lid']);
 });

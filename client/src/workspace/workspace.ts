@@ -204,17 +204,21 @@ export class Workspace {
     if (isCovered) this.#bringViewToFront();
   }
 
-  /** Shows the first model among these files, unless there is one in view. */
+  /** Shows the first model among these files, unless there is one in view. One whose file is gone doesn't count. */
   async showFirstOf(paths: readonly string[]): Promise<void> {
-    if (this.chosenModel.value !== undefined) return;
     const files = await this.project.files;
-    const looks = paths.map((path) =>
-      files.stat(path).then(
-        () => path,
-        () => [],
-      ),
-    );
-    await this.#openFirst(firstModels((await Promise.all(looks)).flat())); // some may be gone since
+    const thoseLeft = async (some: readonly string[]) => {
+      const looks = some.map((path) =>
+        files.stat(path).then(
+          () => path,
+          () => [],
+        ),
+      );
+      return (await Promise.all(looks)).flat();
+    };
+    const { value: chosen } = this.chosenModel;
+    if (chosen !== undefined && (await thoseLeft([chosen])).length > 0) return;
+    await this.#openFirst(firstModels(await thoseLeft(paths)), chosen);
   }
 
   async addExample(): Promise<void> {
@@ -407,13 +411,14 @@ export class Workspace {
     );
   }
 
-  async #openFirst(paths: readonly string[]): Promise<void> {
+  /** Does nothing once another model is chosen than the one that is gone. */
+  async #openFirst(paths: readonly string[], gone?: string): Promise<void> {
     for (const path of paths) {
-      if (this.chosenModel.value !== undefined || this.scope.isClosed) return;
+      if (this.chosenModel.value !== gone || this.scope.isClosed) return;
       if (!(await this.#isModel(path))) continue;
-      if (this.chosenModel.value !== undefined) return; // the person has chosen one meanwhile
+      if (this.chosenModel.value !== gone) return; // the person has chosen one meanwhile
       const inHand = this.#latest ?? this.shownFile.value;
-      if (inHand === undefined) this.openFile(path, { isPassing: true, keepsFocus: true });
+      if (inHand === gone) this.openFile(path, { isPassing: true, keepsFocus: true });
       else this.#choose(path); // the person reads or writes a text, which stays in front
       return;
     }
