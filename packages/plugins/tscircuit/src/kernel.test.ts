@@ -107,6 +107,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
     'D1,LTST-C170,red,diode0805_color(red)',
   ]);
   expect(text((await kernel.draw('schematic')).content)).toContain('11.0592MHz / 18pF');
+  expect(kernel.problems.filter((problem) => problem.includes("can't be read"))).toEqual([]);
   const ground = /<path d="M([^"]+)Z" class="boundary"/.exec(
     text((await kernel.draw('pcb')).content),
   );

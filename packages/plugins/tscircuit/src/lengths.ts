@@ -4,8 +4,11 @@ import type { CircuitElement } from './circuit-json.ts';
 import { warningOf } from './quantities.ts';
 
 /** The names of properties that are lengths, such as "pcbX", "holeDiameter" and "solderMaskMarginTop". */
-const lengthNames =
-  /^[xyz]$|[XYZ]$|(?:width|height|length|depth|radius|diameter|thickness|gap|pitch|clearance|spacing|pullback|size|(?:margin|padding|offset)[A-Z]?\w*)$/i;
+const isLength = (name: string) =>
+  /^[xyz]$|[XYZ]$/.test(name) ||
+  /(?:width|height|length|depth|radius|diameter|thickness|gap|pitch|clearance|spacing|pullback|size|(?:margin|padding|offset)[A-Z]?\w*)$/i.test(
+    name,
+  );
 
 /**
  * The compiler reads a number up to the first sign that it doesn't know, and a unit that it doesn't know as millimetres:
@@ -14,7 +17,7 @@ const lengthNames =
 export function readableLengths(properties: PlainRecord): PlainRecord {
   return Object.fromEntries(
     Object.entries(properties).flatMap(([name, value]) => {
-      const readable = lengthNames.test(name) ? readableLength(value) : readableMembers(value);
+      const readable = isLength(name) ? readableLength(value) : readableMembers(value);
       return readable === value ? [] : [[name, readable]];
     }),
   );
@@ -69,7 +72,7 @@ const unitBySpelling: ReadonlyMap<string, string> = new Map(
 export function warnOfLengths(components: readonly CircuitComponent[]): CircuitElement[] {
   return components.flatMap((component) =>
     Object.entries(component.props ?? {})
-      .filter(([name]) => lengthNames.test(name))
+      .filter(([name]) => isLength(name))
       .filter(
         ([, value]) => typeof value === 'string' && /^\W*\d/.test(value) && !readable.test(value),
       )
