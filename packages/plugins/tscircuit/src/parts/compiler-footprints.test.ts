@@ -97,6 +97,15 @@ test('legs of capacitors and LEDs go through their holes, unless the circuit has
   expect(names.map((name) => holesOf(name)[0])).toEqual([0.9, 0.8, 1, 0.6]);
 });
 
+test('a battery connector is printed as it stands, its open side below its pins', () => {
+  const [body] = footprinter
+    .string('jst2_ph')
+    .soup()
+    .filter(({ type }) => type === 'pcb_silkscreen_path');
+  const heights = pointsOf(body!['route']).map(({ y }) => y);
+  expect([Math.min(...heights), Math.max(...heights)]).toEqual([-3, 2]);
+});
+
 test('the pad below a chip counts after its legs', () => {
   expect(padsOf('qfn16_thermalpad1.7x1.7mm').at(-1)).toEqual({ pin: '17', x: 0, y: 0 });
 });

@@ -1,4 +1,10 @@
-import { isPoint, numberAt, type CircuitElement, type CircuitJson } from '../circuit-json.ts';
+import {
+  isPoint,
+  numberAt,
+  pointsOf,
+  type CircuitElement,
+  type CircuitJson,
+} from '../circuit-json.ts';
 
 /** What the compiler makes of a footprint's name, such as "soic8_p1.27mm". */
 export interface FootprintDefinition {
@@ -22,8 +28,12 @@ export function correctFootprints(footprinter: Footprinter): void {
   corrected.add(footprinter);
   const define = footprinter.string;
   footprinter.string = (name, options) => {
-    const definition = define(withUsualSize(name), options);
-    const soup = () => withUsualDrills(withUsualPins(definition), definition.params());
+    const usual = withUsualSize(name);
+    const definition = define(usual, options);
+    const soup = () => {
+      const elements = withUsualDrills(withUsualPins(definition), definition.params());
+      return usual !== name && /qfp/i.test(name) ? elements.map(withShortCorner) : elements;
+    };
     return new Proxy(definition, {
       get: (_, property) =>
         property === 'soup' || property === 'circuitJson'
@@ -58,6 +68,18 @@ function withUsualSize(name: string): string {
   return name;
 }
 
+/** The compiler's corners of a body would reach over the pads beside them, and boards aren't printed there. */
+function withShortCorner(element: CircuitElement): CircuitElement {
+  const route = pointsOf(element['route']);
+  if (element.type !== 'pcb_silkscreen_path' || route.length !== 3) return element;
+  const corner = route[1]!;
+  const shorten = (from: number, to: number) => from + (to - from) * 0.3;
+  return {
+    ...element,
+    route: route.map(({ x, y }) => ({ x: shorten(corner.x, x), y: shorten(corner.y, y) })),
+  };
+}
+
 /** Where the compiler counts pins another way around than data sheets: the pin whose pad each one has there. */
 const misplacedPins: Readonly<Record<string, (pin: number, count: number) => number>> = {
   msop: countedDown,
@@ -75,8 +97,9 @@ function countedDown(pin: number, count: number): number {
 
 function withUsualPins(definition: FootprintDefinition): CircuitJson {
   const elements = definition.soup().map(withOwnNumber);
-  const { fn, blorigin, brorigin, trorigin } = definition.params();
+  const { fn, blorigin, brorigin, trorigin, sh, xh, zh } = definition.params();
   if (fn === 'bga' && !blorigin && !brorigin && !trorigin) return withRowsDownwards(elements);
+  if (fn === 'jst' && !sh && !xh && !zh) return elements.map(withPrintTurned);
   const padOf = misplacedPins[String(fn)];
   if (!padOf) return elements;
   const pads = new Map(elements.flatMap((pad) => (pinOf(pad) ? [[pinOf(pad), pad]] : [])));
@@ -96,6 +119,12 @@ function withOwnNumber(pad: CircuitElement, _: number, elements: CircuitJson): C
 
 function pinOf({ port_hints: hints }: CircuitElement): number | undefined {
   return (Array.isArray(hints) && hints.map(Number).find((hint) => hint > 0)) || undefined;
+}
+
+/** The compiler draws the body of a JST PH with its back to the front. Placed by that, it exchanges plus and minus. */
+function withPrintTurned(element: CircuitElement): CircuitElement {
+  if (element.type !== 'pcb_silkscreen_path') return element;
+  return { ...element, route: pointsOf(element['route']).map(({ x, y }) => ({ x, y: 0 - y })) };
 }
 
 /** Row A belongs at the top, where the compiler prints the mark for pin A1. */
@@ -124,6 +153,10 @@ function withUsualDrills(
 
 /** What to compare where a footprint's name leaves its size open, and the compiler has one that many parts don't have. */
 export function doubtfulSizeOf(name: string): string | undefined {
+  const [, count] = /^jst([34])_sh(?:_|$)/i.exec(name) ?? [];
+  if (count) {
+    return `is for a cable that comes from above. For one from the side, as with Qwiic, the pins lie the other way around: write footprint="kicad:Connector_JST/JST_SH_SM0${count}B-SRSS-TB_1x0${count}-1MP_P1.00mm_Horizontal".`;
+  }
   const isSized = /_(?:[wh]|p[lw]?)[\d.]/i.test(name);
   const [, family, pins] = /^(dfn|qfn|qfp|to-?220[-_])(\d+)/.exec(name.toLowerCase()) ?? [];
   if (isSized || family === undefined) return undefined;
