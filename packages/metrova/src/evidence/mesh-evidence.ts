@@ -35,9 +35,10 @@ export class MeshEvidence implements Evidence {
     this.#tolerance = tolerance;
     this.#box = boxOf(triangles);
     this.#trueBox = trueBox;
-    // Positions come in single precision.
     const { min, max } = this.#box;
-    this.rounding = 1e-6 * Math.max(1, ...[...min, ...max].map(Math.abs));
+    const singlePrecision = 1e-6 * Math.max(1, ...[...min, ...max].map(Math.abs));
+    const halfOfGrid = 5e-6 * Math.max(...minus(max, min)); // to which JSCAD rounds what it has cut or joined
+    this.rounding = Math.max(singlePrecision, halfOfGrid);
   }
 
   get size(): number {

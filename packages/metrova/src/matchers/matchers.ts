@@ -158,7 +158,9 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       const surface = isNear ? Math.min(subject.area.value, other.area.value) : area;
       const accuracy = surface && surface * Math.max(subject.accuracy, other.accuracy);
       const least = Math.min(subject.volume.value, other.volume.value);
-      return compareSum('The overlap', ' mm³', { value, accuracy, isCoarse }, expected, least);
+      const film = (area / 2) * (subject.rounding + other.rounding); // where faces touch
+      const overlap = { value, accuracy, isCoarse };
+      return compareSum('The overlap', ' mm³', overlap, expected, least, film);
     },
   },
   toHaveMaterial: {
@@ -256,9 +258,10 @@ function compareSum(
   { value: actual, accuracy, isCoarse }: Measured<number> & Pick<Evidence, 'isCoarse'>,
   expected: Amount,
   whole = Math.abs(actual),
+  film = 0,
 ): Finding {
   const tolerance = Math.abs(expected.value ?? 0) * RELATIVE_TOLERANCE;
-  const rounding = 1e-6 * Math.max(Math.min(1, whole), Math.abs(actual)); // parts may be tiny themselves
+  const rounding = film + 1e-6 * Math.max(Math.min(1, whole), Math.abs(actual)); // parts may be tiny themselves
   return compare({ what, unit, actual, expected, tolerance, accuracy, rounding, isCoarse });
 }
 
