@@ -2,6 +2,7 @@ import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from '../instance.ts';
 import type { BooleanKind } from './contradictions.ts';
 import { combineDivided } from './divided-threads.ts';
+import { areFlat } from './flat-solids.ts';
 import { noteVolume } from './known-volumes.ts';
 import { measureArea, measureVolume } from './measures.ts';
 import { testPossibility, type Possibility } from './possible-results.ts';
@@ -39,7 +40,11 @@ export function combineSolids(
   tools: readonly TopoDS_Shape[],
   settings: CombinationSettings = {},
 ): CombinedSolids {
-  const result = findRightResult(oc, kind, part, tools, settings);
+  const thick = tools.filter((tool) => !areFlat(oc, tool)); // with flat ones, OpenCascade loses half of the part
+  const result: RightResult =
+    thick.length > 0
+      ? findRightResult(oc, kind, part, thick, settings)
+      : putTogether(oc, kind === 'common' ? [] : [part]);
   const { shape, imagesOf, [Symbol.dispose]: dispose } = result;
   if (!settings.simplify && !result.isDivided) {
     if (result.volume !== undefined) noteVolume(oc, shape, result.volume);
@@ -52,13 +57,15 @@ export function combineSolids(
   return { shape: simplified, isSimplified, imagesOf, [Symbol.dispose]: dispose };
 }
 
+type RightResult = BooleanStep & Pick<Possibility, 'volume'>;
+
 function findRightResult(
   oc: OpenCascadeInstance,
   kind: BooleanKind,
   part: TopoDS_Shape,
   tools: readonly TopoDS_Shape[],
   { glue, onlyOnce }: CombinationSettings,
-): BooleanStep & Pick<Possibility, 'volume'> {
+): RightResult {
   const first = runBoolean(oc, kind, part, tools, { glue });
   const { isPossible: isFirstPossible, volume } = testPossibility(
     oc,

@@ -51,6 +51,18 @@ test('a radius of 0 leaves edges and corners sharp', () => {
   }
 });
 
+test('a slot whose width is 0 leaves a part as it is', () => {
+  const solidOf = (drawing: Drawing, depth: number) =>
+    (drawing.sketchOnPlane('XY', -1) as Sketch).extrude(depth);
+  const tools = {
+    slot: () => solidOf(drawRoundedRectangle(0, 20), 20),
+    'slot at an angle': () => solidOf(drawRoundedRectangle(20, 0).rotate(33), 20),
+  };
+  for (const [name, tool] of Object.entries(tools)) {
+    expect(measureVolume(makeBaseBox(10, 10, 10).cut(tool())), name).toBeCloseTo(1000);
+  }
+});
+
 test('corners are rounded and bevelled until nothing is left of a side', () => {
   const areaOf = (drawing: Drawing) =>
     measureVolume((drawing.sketchOnPlane() as Sketch).extrude(1));
