@@ -51,16 +51,23 @@ test('a radius of 0 leaves edges and corners sharp', () => {
   }
 });
 
-test('a slot whose width is 0 leaves a part as it is', () => {
+test('a slot, a pocket and a hole whose size is 0 leave a part as it is', () => {
   const solidOf = (drawing: Drawing, depth: number) =>
     (drawing.sketchOnPlane('XY', -1) as Sketch).extrude(depth);
+  const hole = drawCircle(0);
   const tools = {
+    pocket: () => solidOf(drawRoundedRectangle(8, 8), 0),
+    'pocket around an island': () => solidOf(drawRoundedRectangle(8, 8).cut(drawCircle(2)), 0),
     slot: () => solidOf(drawRoundedRectangle(0, 20), 20),
     'slot at an angle': () => solidOf(drawRoundedRectangle(20, 0).rotate(33), 20),
+    hole: () => solidOf(hole.translate(2, 2), 20),
   };
   for (const [name, tool] of Object.entries(tools)) {
     expect(measureVolume(makeBaseBox(10, 10, 10).cut(tool())), name).toBeCloseTo(1000);
   }
+  const plate = drawRoundedRectangle(10, 10).cut(hole.translate(2, 2)).cut(hole);
+  expect(measureVolume(solidOf(plate, 10))).toBeCloseTo(1000);
+  expect(() => tools.pocket().fillet(1)).toThrow('no edge was selected');
 });
 
 test('corners are rounded and bevelled until nothing is left of a side', () => {

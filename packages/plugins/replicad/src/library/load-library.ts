@@ -24,6 +24,7 @@ import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
 import { drawUprightSlots } from './upright-slots.ts';
 import { explainUsedShapes } from './used-shapes.ts';
+import { allowZeroSizes } from './zero-sizes.ts';
 
 let loading: Promise<ReplicadLibrary> | undefined; // its classes are changed once
 
@@ -54,7 +55,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   roundAllCorners(library);
   meshEdgesAnew(library);
   const changed = {
-    ...refuseOtherSizes(drawUprightSlots(useProfileCopies(library))),
+    ...refuseOtherSizes(allowZeroSizes(drawUprightSlots(useProfileCopies(library)))),
     ...createFontFunctions(library),
     importSTEP: createStepImport(library),
     importSTL: createStlImport(library),
