@@ -517,6 +517,8 @@ test('parts have the values that people write, and those that the compiler misre
       <capacitor name="C1" capacitance="4u7" />
       <capacitor name="C2" capacitance="0,1µF 50V" />
       <capacitor name="C3" capacitance="104" />
+      <fuse name="F1" currentRating="0,5A" voltageRating="1V5" />
+      <fuse name="F2" currentRating="T500mA" />
       <capacitor capacitance="100nf" />
     </group>
   )`);
@@ -529,9 +531,10 @@ test('parts have the values that people write, and those that the compiler misre
   expect(partOf('C1')).toMatchObject({ capacitance: 4.7e-6 });
   expect(partOf('C2')).toMatchObject({ capacitance: 1e-7, max_voltage_rating: 50 });
   expect(problems).toContainEqual(expect.stringContaining('C3 has a capacitance of 104 F'));
+  expect(partOf('F1')).toMatchObject({ current_rating_amps: 0.5, voltage_rating_volts: 1.5 });
   expect(
     problems.flatMap((problem) => /^warning: .* can't be read: "(.*?)"/.exec(problem)?.[1] ?? []),
-  ).toEqual([...misread, '100nf']);
+  ).toEqual([...misread, 'T500mA', '100nf']);
   expect(problems).toContainEqual(expect.stringContaining('A part has a capacitance that can'));
 });
 

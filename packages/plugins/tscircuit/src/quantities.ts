@@ -15,6 +15,12 @@ const quantities = [
   'loadCapacitance',
   'inductance',
   'frequency',
+  'voltage',
+  'maxVoltageRating',
+  'voltageRating',
+  'current',
+  'currentRating',
+  'maxCurrentRating',
 ];
 
 /** The compiler takes "4k7" and "4,7k" for 4k, and the sign for ohms that many data sheets have for no unit. */
@@ -22,14 +28,15 @@ export function readableQuantities(properties: PlainRecord): PlainRecord {
   const texts = Object.fromEntries(
     textsIn(properties).map(([name, text]) => [name, withPoint(text.normalize())]),
   );
-  return { ...texts, ...withOwnVoltage(texts['capacitance']) };
+  const own = withOwnVoltage(texts['capacitance']);
+  return own ? { maxVoltageRating: own.voltage, ...texts, capacitance: own.capacitance } : texts;
 }
 
 /** Capacitors are often written with their voltage, as in "100nF 50V". */
-function withOwnVoltage(text: string | undefined): PlainRecord | undefined {
+function withOwnVoltage(text: string | undefined) {
   const [, capacitance, volts] = /^(.+?)\s*[\s/]\s*(\d+(?:[.,]\d+)?)\s*V$/i.exec(text ?? '') ?? [];
   if (capacitance === undefined || volts === undefined) return undefined;
-  return { capacitance: withPoint(capacitance), maxVoltageRating: `${volts.replace(',', '.')}V` };
+  return { capacitance: withPoint(capacitance), voltage: `${withPoint(volts)}V` };
 }
 
 /** In "1,000", the comma may part thousands. */
@@ -37,7 +44,7 @@ function withPoint(quantity: string): string {
   return quantity
     .replace(/^(\s*\d+),(?=\d{1,2}(?!\d))/, '$1.')
     .replace(
-      /^\s*(\d*)([RGMKkmuµμnp])(\d+)((?:Ω|[Oo]hm|F|Hz?)?)\s*$/,
+      /^\s*(\d*)([RGMKkmuµμnpVA])(\d+)((?:Ω|[Oo]hm|F|Hz?)?)\s*$/,
       (_, whole: string, prefix: string, part: string, unit: string) =>
         `${whole || '0'}.${part}${prefix === 'R' ? '' : prefix}${unit}`,
     );
@@ -47,13 +54,17 @@ function withPoint(quantity: string): string {
 const readable =
   /^\s*[-+]?(?:\d+\.?\d*|\.\d+)\s*(?:[TGMKkmuµμnpf]?(?:Ω|[Oo]hm|F|H|Hz)?|[Mm]egohm|milliohm|R|[Oo]hms|OHMS?)\s*$/;
 
+/** Of volts and amperes, it reads the first number, also in "2A 250V". */
+const isReadable = (name: string, text: string) =>
+  (/voltage|current/i.test(name) ? /^\s*[-+]?\.?\d/ : readable).test(text);
+
 /** The compiler takes "1k 5%" for 1 Ω and "104" for 104 F, and says nothing. */
 export function warnOfQuantities(components: readonly CircuitComponent[]): CircuitElement[] {
   return components.flatMap((component) =>
     quantities.flatMap((name) => {
       const value = component.props?.[name];
       const doubt =
-        typeof value === 'string' && !readable.test(value)
+        typeof value === 'string' && !isReadable(name, value)
           ? `a ${name} that can't be read: "${value}". Write only a number and its unit, such as "4.7k" or "100nF".`
           : doubtfulNumber(name, value);
       return doubt === undefined ? [] : warningOf(component, name, doubt);
