@@ -43,11 +43,12 @@ export function correctFootprints(footprinter: Footprinter): void {
   };
 }
 
-/** Where the compiler has other sizes, with which no such part lands on its pads. */
+/** Where the compiler has other sizes: legs end beside its pads, or those of a small SOIC stand over by half a foot. */
 const usualSizes: readonly [packages: string, pitch: string, others: string][] = [
   ['tssop(?:8|14|16|20|24|28)', 'p0.65', 'w4.25mm_pl1.475mm_pw0.4mm'],
   ['tssop(?:48|56)', 'p0.5', 'w6.1mm_pl1.475mm_pw0.3mm'],
   ['ssop(?:14|16|20|24|28)', 'p0.65', 'w6.8mm_pl1.75mm_pw0.45mm'],
+  ['soic(?:8|14|16)', 'p1.27', 'w6.9mm_pl1.95mm_pw0.6mm'],
   ['soic(?:18|20|24|28)', 'p1.27', 'w11.35mm_pl2.05mm_pw0.6mm'],
   ['[lt]?qfp32', 'p0.8', 'w7.1mm_pl1.5mm_pw0.5mm'],
   ['[lt]qfp44', 'p0.8', 'w10.1mm_pl1.475mm_pw0.55mm'],
