@@ -70,6 +70,15 @@ test('a slot, a pocket and a hole whose size is 0 leave a part as it is', () => 
   expect(() => tools.pocket().fillet(1)).toThrow('no edge was selected');
 });
 
+test('a cylinder with a height below 0 leads the other way', () => {
+  for (const direction of ['Z' as const, new library.Vector([0, 0, 2]), undefined]) {
+    const bore = makeCylinder(2, -5, [0, 0, 10], direction);
+    expect(measureVolume(bore)).toBeCloseTo(20 * Math.PI);
+    const drilled = makeBaseBox(10, 10, 10).cut(bore);
+    expect(measureVolume(drilled)).toBeCloseTo(1000 - 20 * Math.PI);
+  }
+});
+
 test('corners are rounded and bevelled until nothing is left of a side', () => {
   const areaOf = (drawing: Drawing) =>
     measureVolume((drawing.sketchOnPlane() as Sketch).extrude(1));

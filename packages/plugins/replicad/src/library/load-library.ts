@@ -1,5 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
+import { makeDownwardCylinders } from './downward-cylinders.ts';
 import { combineByFaces } from './drawings/booleans.ts';
 import { offsetWholeOutlines } from './drawings/offsets.ts';
 import { roundAllCorners } from './drawings/rounding.ts';
@@ -55,7 +56,9 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   roundAllCorners(library);
   meshEdgesAnew(library);
   const changed = {
-    ...refuseOtherSizes(allowZeroSizes(drawUprightSlots(useProfileCopies(library)))),
+    ...refuseOtherSizes(
+      allowZeroSizes(makeDownwardCylinders(drawUprightSlots(useProfileCopies(library)))),
+    ),
     ...createFontFunctions(library),
     importSTEP: createStepImport(library),
     importSTL: createStlImport(library),
