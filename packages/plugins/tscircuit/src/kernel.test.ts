@@ -175,8 +175,10 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
       <hole diameter="2mm" pcbX={3.8} pcbY={3} />
       <hole diameter="2mm" pcbX={-3} pcbY={-4.5} />
       <hole diameter="2mm" pcbX={-3} pcbY={3} />
+      <group name="Below" layer="bottom" />
     </board>
   )`);
+  expect(problems).toContainEqual(expect.stringContaining('Below stays above the board'));
   expect(problems.filter((problem) => problem.includes('The hole at'))).toEqual([
     expect.stringContaining('3.8, 3 leaves 0.20 mm'),
     expect.stringContaining('-3, -4.5 reaches over'),

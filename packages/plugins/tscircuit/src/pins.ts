@@ -56,8 +56,12 @@ const transistorPins = [
 /** Tells of parts that may have other pins than the board, which nobody sees before it is made. */
 export function warnOfPins(components: readonly CircuitComponent[]): CircuitElement[] {
   return components.flatMap(({ componentName, props = {}, source_component_id }) => {
-    const { name = 'A part', footprint } = props;
+    const { name = 'A part', footprint, layer } = props;
+    const isGroup = componentName === 'Group' || componentName === 'Subcircuit';
     const doubts = [
+      isGroup &&
+        layer === 'bottom' &&
+        'stays above the board, since groups have no side. Write layer="bottom" at each of its parts.',
       doubtfulOrderOf(componentName, props),
       typeof footprint === 'string' && doubtfulSizeOf(footprint),
     ];
