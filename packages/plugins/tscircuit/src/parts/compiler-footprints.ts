@@ -28,11 +28,13 @@ export function correctFootprints(footprinter: Footprinter): void {
   corrected.add(footprinter);
   const define = footprinter.string;
   footprinter.string = (name, options) => {
-    const usual = withUsualSize(name);
+    const usual = withUsualSize(withoutHyphen(name));
     const definition = define(usual, options);
     const soup = () => {
       const elements = withUsualDrills(withUsualPins(definition), definition.params());
-      return usual !== name && /qfp/i.test(name) ? elements.map(withShortCorner) : elements;
+      return usual !== withoutHyphen(name) && /qfp/i.test(name)
+        ? elements.map(withShortCorner)
+        : elements;
     };
     return new Proxy(definition, {
       get: (_, property) =>
@@ -43,13 +45,24 @@ export function correctFootprints(footprinter: Footprinter): void {
   };
 }
 
+/** The compiler takes the hyphen of "DFN-8" for a minus, and leaves the part without pads. */
+function withoutHyphen(name: string): string {
+  return name
+    .replace(
+      /^\s*(soic|dip|[mstv]*sop|[lt]?qfp|qfn|dfn|son|sod|hc|to(?=-(?:92|220)))-(?=\d)/i,
+      '$1',
+    )
+    .replace(/^(to220)-(?=\d)/i, '$1_');
+}
+
 /** Where the compiler has other sizes: legs end beside its pads, or those of a small SOIC stand over by half a foot. */
 const usualSizes: readonly [packages: string, pitch: string, others: string][] = [
   ['tssop(?:8|14|16|20|24|28)', 'p0.65', 'w4.25mm_pl1.475mm_pw0.4mm'],
   ['tssop(?:48|56)', 'p0.5', 'w6.1mm_pl1.475mm_pw0.3mm'],
   ['ssop(?:14|16|20|24|28)', 'p0.65', 'w6.8mm_pl1.75mm_pw0.45mm'],
+  ['soic8_?w', 'p1.27', 'w9mm_pl1.7mm_pw0.65mm'],
+  ['soic(?:(?:14|16)_?w|(?:18|20|24|28)(?:_?w)?)', 'p1.27', 'w11.35mm_pl2.05mm_pw0.6mm'],
   ['soic(?:8|14|16)', 'p1.27', 'w6.9mm_pl1.95mm_pw0.6mm'],
-  ['soic(?:18|20|24|28)', 'p1.27', 'w11.35mm_pl2.05mm_pw0.6mm'],
   ['[lt]?qfp32', 'p0.8', 'w7.1mm_pl1.5mm_pw0.5mm'],
   ['[lt]qfp44', 'p0.8', 'w10.1mm_pl1.475mm_pw0.55mm'],
   ['lqfp52', 'p0.65', 'w10.05mm_pl1.475mm_pw0.4mm'],
@@ -153,7 +166,8 @@ function withUsualDrills(
 }
 
 /** What to compare where a footprint's name leaves its size open, and the compiler has one that many parts don't have. */
-export function doubtfulSizeOf(name: string): string | undefined {
+export function doubtfulSizeOf(footprint: string): string | undefined {
+  const name = withoutHyphen(footprint);
   const [, count] = /^jst([34])_sh(?:_|$)/i.exec(name) ?? [];
   if (count) {
     return `is for a cable that comes from above. For one from the side, as with Qwiic, the pins lie the other way around: write footprint="kicad:Connector_JST/JST_SH_SM0${count}B-SRSS-TB_1x0${count}-1MP_P1.00mm_Horizontal".`;
