@@ -82,6 +82,8 @@ export interface Omission {
   readonly images: ReadonlySet<number>;
   /** Whether a request was refused for these attachments. Else they give way to newer ones. */
   readonly isRefused?: boolean;
+  /** Whether all that the message says is left out. */
+  readonly isWhole?: boolean;
 }
 
 /** What to leave out of a stored history, by message id. */
@@ -112,9 +114,15 @@ export function omissionOfRefused(message: ProviderMessage): Omission {
   return { blocks: placesOf('block'), images: placesOf('image'), isRefused: true };
 }
 
+/** Leaves out a message that the provider holds back. It keeps its place. */
+export const wholeOmission: Omission = { blocks: new Set(), images: new Set(), isWhole: true };
+
 export function omitAttachments(message: ProviderMessage, omission: Omission): ProviderMessage {
   const content: unknown = message.content;
   if (message.role === 'tool-input') return message;
+  if (omission.isWhole) {
+    return { ...message, content: textOfHeldBack } as ProviderMessage;
+  }
   if (Array.isArray(content)) {
     const blocks = content.map((block: unknown, index) => {
       if (!omission.blocks.has(index) || !isPlainRecord(block)) return block;
@@ -228,6 +236,8 @@ function textOfOmission(subject: string, isRefused = false): string {
     ? `[${subject} was left out: the model server refused the request that held it.]`
     : `[${subject} was left out to make room for newer ones. Ask for it again if you need it.]`;
 }
+
+const textOfHeldBack = '[This was left out: the model’s provider holds answers to it back.]';
 
 function subjectOf(filename: string | undefined): string {
   return filename ? `The attachment ${filename}` : 'An attachment';

@@ -49,7 +49,7 @@ async function measureShaping(): Promise<void> {
     chatId: 'c',
     readAttachment: async () => new Uint8Array(),
     sentinels,
-    refusals: { has: () => false },
+    refusals: { has: () => false, holdsBack: () => false },
   });
   const projection = new HistoryProjection({
     record,

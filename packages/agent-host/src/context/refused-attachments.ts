@@ -1,9 +1,10 @@
-// Pictures and documents that the server of a model has refused. Sent again with each further message, a locked PDF, a
-// broken picture, or any picture to a model that reads text alone, would end the chat for good.
+// What the server of a model has refused: pictures, documents, and what it holds back. Sent again with each further
+// message, a locked PDF, a broken picture, or any picture to a model that reads text alone, would end the chat for good.
 
 import type { RunFailure } from '../contract/failure-diagnostic.ts';
 import type { History } from '../contract/history.ts';
 import { durableAttachmentsOf } from './attachment-budget.ts';
+import { heldBackIn, isAboutContent } from './held-back.ts';
 
 /** What the models have refused since the project was opened. */
 export class RefusedAttachments {
@@ -29,10 +30,6 @@ const otherRefusals: ReadonlySet<number | undefined> = new Set([
 /** Of the request. Servers that people run themselves don't always say that it is for a file. */
 const requestRefusals: ReadonlySet<number | undefined> = new Set([400, 415, 422]);
 
-/** What the provider holds back for what it is about. */
-const holdsBack =
-  /holds this answer back|polic(?:y|ies)|safety|moderation|flagged|content_?filter/i;
-
 /** The files that a model isn't shown, since its server refuses them. */
 export interface LeftOut {
   readonly messageIds: readonly string[];
@@ -43,6 +40,7 @@ export interface LeftOut {
 export class ModelRefusals {
   #seesPictures = true;
   readonly #messages = new Set<string>();
+  readonly #heldBack = new Set<string>();
 
   get seesPictures(): boolean {
     return this.#seesPictures;
@@ -51,6 +49,11 @@ export class ModelRefusals {
   /** Whether the attachments of the message are left out. */
   has(messageId: string): boolean {
     return this.#messages.has(messageId);
+  }
+
+  /** Whether the message is left out with all that it says. */
+  holdsBack(messageId: string): boolean {
+    return this.#heldBack.has(messageId);
   }
 
   /** What of this history is left out. */
@@ -74,9 +77,14 @@ export class ModelRefusals {
     { code, status, message, details }: RunFailure,
     history: History,
   ): (() => void) | undefined {
-    if (otherRefusals.has(status) || code === 'INSUFFICIENT_CREDIT') return undefined;
-    if (details?.['isForCall'] === true) return undefined;
-    const mayBeForFile = requestRefusals.has(status) && !holdsBack.test(message);
+    if (code === 'INSUFFICIENT_CREDIT' || details?.['isForCall'] === true) return undefined;
+    // Some filters refuse as if it were for the account.
+    const mayBeForContent = status === 403 || !otherRefusals.has(status);
+    const forget =
+      mayBeForContent && isAboutContent(message) ? this.#learnHeldBack(history) : undefined;
+    if (forget) return forget;
+    if (otherRefusals.has(status)) return undefined;
+    const mayBeForFile = requestRefusals.has(status) && !isAboutContent(message);
     if (!mayBeForFile && !namesFile.test(message)) return undefined;
     const sent = history.filter(
       (one) =>
@@ -98,6 +106,15 @@ export class ModelRefusals {
     for (const id of refused) this.#messages.add(id);
     return () => {
       for (const id of refused) this.#messages.delete(id);
+    };
+  }
+
+  #learnHeldBack(history: History): (() => void) | undefined {
+    const heldBack = heldBackIn(history).filter((id) => !this.#heldBack.has(id));
+    if (heldBack.length === 0) return undefined;
+    for (const id of heldBack) this.#heldBack.add(id);
+    return () => {
+      for (const id of heldBack) this.#heldBack.delete(id);
     };
   }
 }

@@ -78,7 +78,8 @@ export function transportFailureOfRun({
   return undefined;
 }
 
-function failureOfAnswer({ role, metadata }: ProviderMessage): RunFailure | undefined {
+/** Why the model's answer failed. */
+export function failureOfAnswer({ role, metadata }: ProviderMessage): RunFailure | undefined {
   return role === 'assistant' ? failureAmong(metadata?.['diagnostics']) : undefined;
 }
 

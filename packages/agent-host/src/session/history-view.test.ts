@@ -12,7 +12,7 @@ test('pictures are read once, and gone when their result was cleared', async () 
       return Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
     },
     sentinels: new DocumentSentinels(),
-    refusals: { has: () => false },
+    refusals: { has: () => false, holdsBack: () => false },
   });
   const path = `attachments/${'a'.repeat(64)}.png`;
   const result: ProviderMessage = {

@@ -2,6 +2,7 @@ import {
   omissionOfRefused,
   omitAttachments,
   planOmissions,
+  wholeOmission,
   type Omission,
 } from '../context/attachment-budget.ts';
 import type { DocumentSentinels, RequestDocument } from '../context/documents.ts';
@@ -14,7 +15,7 @@ export interface HistoryViewOptions {
   readonly chatId: string;
   readonly readAttachment: (path: string) => Promise<Uint8Array>;
   readonly sentinels: DocumentSentinels;
-  readonly refusals: Pick<ModelRefusals, 'has'>;
+  readonly refusals: Pick<ModelRefusals, 'has' | 'holdsBack'>;
 }
 
 /** The history with the files that it names. Each is read once for a session. */
@@ -84,16 +85,20 @@ interface Materialization {
 
 function omissionsFrom(
   history: History,
-  refusals: Pick<ModelRefusals, 'has'>,
+  refusals: Pick<ModelRefusals, 'has' | 'holdsBack'>,
 ): ReadonlyMap<string, Omission> {
   const others = history.filter(({ id }) => !refusals.has(id));
   const ofRefused = history
     .filter(({ id }) => refusals.has(id))
     .map((message) => [message.id, omissionOfRefused(message)] as const);
-  return new Map([...planOmissions(others), ...ofRefused]);
+  const heldBack = history
+    .filter(({ id }) => refusals.holdsBack(id))
+    .map(({ id }) => [id, wholeOmission] as const);
+  return new Map([...planOmissions(others), ...ofRefused, ...heldBack]);
 }
 
 function keyOf(omission: Omission | undefined): string {
   if (!omission) return '';
+  if (omission.isWhole) return 'whole';
   return JSON.stringify([omission.isRefused, [...omission.blocks], [...omission.images]]);
 }

@@ -137,6 +137,35 @@ test('a refusal that only seems to be about a picture costs the model none', asy
   expect(holds(agent.server.requests.at(-1)!, 'webp')).toBe(true);
 });
 
+test('a chat goes on after a wish, and after a file, that the provider’s filter reads anew each time', async () => {
+  const message = 'The prompt triggers our content management policy. Read our documentation.';
+  const agent = await openAgent({
+    rules: [
+      (request) =>
+        /arsenic/.test(JSON.stringify(request.body))
+          ? { status: 400, body: { error: { message, code: 'content_filter' } } }
+          : wishOf(request) === 'Read' && request.messages.at(-1)!.role === 'user'
+            ? { calls: [{ name: 'read_file', input: { targetFile: 'a' } }] }
+            : { text: 'Done.' },
+    ],
+    tools: { invoke: async () => ({ content: 'arsenic', isError: false }) },
+    providerKind: 'local',
+  });
+  const states: string[] = [];
+  for (const wish of ['A box', 'Paint it with arsenic', 'In green', 'Read', 'Wider', 'Higher']) {
+    await agent.say(wish, wish);
+    states.push((await agent.ended(wish)).state);
+  }
+  expect(states).toEqual(
+    ['completed', 'failed', 'completed', 'failed', 'completed', 'completed'],
+  );
+  const { requests } = agent.server;
+  expect(requests).toHaveLength(9); // two were sent again
+  expect(requests.at(-1)!.messages.map(({ text }) => text)).toEqual(
+    expect.arrayContaining(['A box', 'In green', 'Wider', 'Higher']),
+  );
+});
+
 const busy = (status: number, headers = {}): Refusal => {
   return { status, headers, body: { error: { message: 'Slow down.' } } };
 };

@@ -1,0 +1,37 @@
+// What a provider holds back for what it is about. Its filter reads the whole chat anew with each message, so that one
+// refused wish would end the chat for good.
+
+import { failureOfAnswer } from '../contract/failure-diagnostic.ts';
+import type { History } from '../contract/history.ts';
+import { isPersonsMessage } from '../contract/whose-words.ts';
+
+const aboutContent =
+  /holds this answer back|polic(?:y|ies)|safety|moderation|flagged|content_?filter/i;
+
+/** Whether a refusal is for what the request is about. */
+export function isAboutContent(message: string): boolean {
+  return aboutContent.test(message);
+}
+
+/** The messages that were new in a request that was held back, as far as the person has said something else since. */
+export function heldBackIn(history: History): readonly string[] {
+  const heldBack: string[] = [];
+  let latest: string[] = []; // since the last answer
+  let isHeldBack = false;
+  for (const message of history) {
+    if (message.role === 'assistant') {
+      if (message.metadata?.['stopReason'] === 'error') {
+        isHeldBack ||= isAboutContent(failureOfAnswer(message)?.message ?? '');
+        continue;
+      }
+      latest = [];
+      isHeldBack = false;
+    } else if (isHeldBack && isPersonsMessage(message)) {
+      heldBack.push(...latest);
+      latest = [];
+      isHeldBack = false;
+    }
+    if (message.role === 'user' || message.role === 'tool-output') latest.push(message.id);
+  }
+  return heldBack;
+}
