@@ -39,11 +39,17 @@ export interface LeftOut {
 /** What one model doesn't take. */
 export class ModelRefusals {
   #seesPictures = true;
+  #hasStrictTemplate = false;
   readonly #messages = new Set<string>();
   readonly #heldBack = new Set<string>();
 
   get seesPictures(): boolean {
     return this.#seesPictures;
+  }
+
+  /** Whether the model's template takes chats of one form alone. */
+  get hasStrictTemplate(): boolean {
+    return this.#hasStrictTemplate;
   }
 
   /** Whether the attachments of the message are left out. */
@@ -78,6 +84,10 @@ export class ModelRefusals {
     history: History,
   ): (() => void) | undefined {
     if (code === 'INSUFFICIENT_CREDIT' || details?.['isForCall'] === true) return undefined;
+    if (details?.['isForTemplate'] === true && !this.#hasStrictTemplate) {
+      this.#hasStrictTemplate = true;
+      return () => (this.#hasStrictTemplate = false);
+    }
     // Some filters refuse as if it were for the account.
     const mayBeForContent = status === 403 || !otherRefusals.has(status);
     const forget =

@@ -146,16 +146,50 @@ const MISTRAL_ID = /^[a-zA-Z0-9]{9}$/;
 
 /** Mistral refuses the ids of calls that other models made before it was chosen. Changes a request in place. */
 export function shortenCallIds(payload: unknown): void {
-  const messages =
-    isPlainRecord(payload) && Array.isArray(payload.messages) ? payload.messages : [];
   const shorten = (record: PlainRecord, key: string) => {
     const id = record[key];
     if (typeof id === 'string' && !MISTRAL_ID.test(id))
       record[key] = sha256Hex(Buffer.from(id)).slice(0, 9);
   };
-  for (const message of messages.filter(isPlainRecord)) {
+  for (const message of messagesIn(payload)) {
     shorten(message, 'tool_call_id');
     const calls = Array.isArray(message.tool_calls) ? message.tool_calls : [];
     for (const call of calls.filter(isPlainRecord)) shorten(call, 'id');
   }
+}
+
+/**
+ * Lets the person and the model speak by turns: joins what either says in a row, and has the model say a word before
+ * the person goes on after the result of a tool. Changes a request in place.
+ */
+export function takeTurns(payload: unknown): void {
+  const turns: PlainRecord[] = [];
+  for (const message of messagesIn(payload)) {
+    const last = turns.at(-1);
+    const goesOn = message.role === last?.role && !last?.tool_calls;
+    if (goesOn && (message.role === 'user' || message.role === 'assistant')) {
+      turns[turns.length - 1] = { ...message, content: joined(last!.content, message.content) };
+      continue;
+    }
+    if (message.role === 'user' && last?.role === 'tool') {
+      turns.push({ role: 'assistant', content: 'I have the result.' });
+    }
+    turns.push(message);
+  }
+  if (isPlainRecord(payload) && turns.length > 0) Object.assign(payload, { messages: turns });
+}
+
+function joined(one: unknown, other: unknown): unknown {
+  if (!Array.isArray(one) && !Array.isArray(other)) {
+    return [one, other].filter(Boolean).join('\n\n');
+  }
+  return [one, other].flatMap((content: unknown): unknown =>
+    typeof content === 'string' ? { type: 'text', text: content } : (content ?? []),
+  );
+}
+
+function messagesIn(payload: unknown): PlainRecord[] {
+  const messages =
+    isPlainRecord(payload) && Array.isArray(payload.messages) ? payload.messages : [];
+  return messages.filter(isPlainRecord);
 }

@@ -7,6 +7,7 @@ import { failureAmong } from '../contract/failure-diagnostic.ts';
 import {
   faultInStream,
   isForCall,
+  isForTemplate,
   lacksCredit,
   refusalInStream,
   wordsOfRefusal,
@@ -124,7 +125,8 @@ function bodyError(text: string, status: number, fallback: string): GatewayModel
   if (told) return told;
   const code = codeOfRefusal(isPlainRecord(first) ? first : {}, undefined, status);
   const message = wordsOfRefusal(text) ?? fallback;
-  return new GatewayModelTransportError({ code, message, status });
+  const details = isForTemplate(text) ? { isForTemplate: true } : undefined;
+  return new GatewayModelTransportError({ code, message, status, details });
 }
 
 const gatewayFrameMarker = 'qiv_gateway';
@@ -240,5 +242,6 @@ function textOf(value: unknown): string | undefined {
 
 function detailsOf(refusal: PlainRecord): PlainRecord | undefined {
   const details = isPlainRecord(refusal.details) ? refusal.details : undefined;
-  return isForCall(refusal) ? { ...details, isForCall: true } : details;
+  if (isForCall(refusal)) return { ...details, isForCall: true };
+  return isForTemplate(refusal.message) ? { ...details, isForTemplate: true } : details;
 }

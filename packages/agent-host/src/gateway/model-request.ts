@@ -13,6 +13,8 @@ export interface ModelRequest extends ModelSelection {
   readonly messages: History;
   readonly tools: readonly ToolDeclaration[];
   readonly toolChoice?: OwnAgentConfiguration['toolChoice'];
+  /** The model's server refuses what its template doesn't expect. */
+  readonly hasStrictTemplate?: boolean;
   readonly documents: RequestDocuments;
   /** The texts that stand for the documents in the messages. */
   readonly sentinels: DocumentSentinels;

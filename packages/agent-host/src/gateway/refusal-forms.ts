@@ -49,6 +49,15 @@ export function isForCall({ code }: PlainRecord): boolean {
   return code === 'tool_use_failed';
 }
 
+/**
+ * Templates of some models, such as Mistral's, take the words of the person and of the model by turns alone, and no long
+ * ids of calls. Servers fill them in with each request.
+ */
+export function isForTemplate(words: unknown): boolean {
+  const refusals = /roles must alternate|call ids should be alphanumeric/i;
+  return typeof words === 'string' && refusals.test(words);
+}
+
 /** Why a server had to end a stream, told in a line that no client reads. */
 export function faultInStream(text: string): string | undefined {
   const [, told] = /^error: *([{[].*)$/m.exec(text) ?? [];

@@ -16,7 +16,7 @@ import type { PrefixStamp } from '../contract/prefix-stamp.ts';
 import { nameEnd } from './anthropic-messages.ts';
 import { AnswerWatch } from './answer-watch.ts';
 import { attemptHeader } from './billing.ts';
-import { mendChatCompletions, shortenCallIds } from './chat-completions.ts';
+import { mendChatCompletions, shortenCallIds, takeTurns } from './chat-completions.ts';
 import { gatewayModelFor, isMistral } from './model-record.ts';
 import type { GatewayCredential, ModelGatewayTransport, ModelRequest } from './model-request.ts';
 import { fetchFor, isOnThisComputer, LONGEST_READING } from './own-server.ts';
@@ -154,14 +154,16 @@ function authorizationFor(credential: GatewayCredential | undefined, isAnthropic
 }
 
 function payloadHook(
-  { documents, sentinels }: ModelRequest,
+  { documents, sentinels, hasStrictTemplate = false }: ModelRequest,
   model: Model<Api>,
   messages: Parameters<typeof restoreThoughtSignatures>[0],
 ): (payload: unknown) => unknown {
+  const isStrict = hasStrictTemplate && model.api === 'openai-completions';
   const hooks = [
     rewriteDocumentSentinels({ wire: model.api, documents, sentinels }),
     ...(wantsThoughtSignatures(model, messages) ? [restoreThoughtSignatures(messages)] : []),
-    ...(isMistral(model.baseUrl) ? [shortenCallIds] : []),
+    ...(isStrict ? [takeTurns] : []),
+    ...(isStrict || isMistral(model.baseUrl) ? [shortenCallIds] : []),
   ];
   return (payload) => hooks.reduce((body, hook) => hook(body) ?? body, payload);
 }

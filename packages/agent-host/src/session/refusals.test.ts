@@ -156,14 +156,48 @@ test('a chat goes on after a wish, and after a file, that the provider’s filte
     await agent.say(wish, wish);
     states.push((await agent.ended(wish)).state);
   }
-  expect(states).toEqual(
-    ['completed', 'failed', 'completed', 'failed', 'completed', 'completed'],
-  );
+  expect(states).toEqual(['completed', 'failed', 'completed', 'failed', 'completed', 'completed']);
   const { requests } = agent.server;
   expect(requests).toHaveLength(9); // two were sent again
   expect(requests.at(-1)!.messages.map(({ text }) => text)).toEqual(
     expect.arrayContaining(['A box', 'In green', 'Wider', 'Higher']),
   );
+});
+
+/** As templates of Mistral's models do. */
+const wantsTurns: Rule = ({ body }) => {
+  const said = body['messages'].filter(
+    ({ role, tool_calls: calls }: any) => ['user', 'assistant'].includes(role) && !calls,
+  );
+  const isInTurn = said.every(({ role }: any, at: number) => (role === 'user') === (at % 2 === 0));
+  const hasLongId = /"tool_call_id":"(?!\w{9}")/.test(JSON.stringify(body));
+  const fault = hasLongId ? 'Tool call IDs should be alphanumeric' : 'roles must alternate';
+  const message = `Automatic parser generation failed:\n---\nError: Jinja Exception: ${fault}`;
+  return isInTurn && !hasLongId ? undefined : { status: 400, body: { error: { message } } };
+};
+
+test('a chat has the form that the template of a model wants', async () => {
+  const agent = await openAgent({
+    rules: [
+      wantsTurns,
+      ({ messages }) => {
+        const isAsked = messages.at(-1)!.text.endsWith('Look');
+        return isAsked ? { calls: [{ name: 'screenshot', input: {} }] } : { text: 'Done.' };
+      },
+    ],
+    tools: screenshots,
+    toJpeg: async () => jpeg,
+    providerKind: 'local',
+  });
+  const snapshot = { openFile: 'a.ts' };
+  for (const wish of ['Look', 'Look', 'Go on']) {
+    const run = `${wish} ${agent.server.requests.length}`;
+    await agent.say(run, wish, { snapshot });
+    expect(await agent.ended(run)).toMatchObject({ state: 'completed' });
+  }
+  const { requests } = agent.server;
+  expect(requests).toHaveLength(6); // the first was sent again
+  expect(holds(requests.at(-1)!, 'image/jpeg')).toBe(true);
 });
 
 const busy = (status: number, headers = {}): Refusal => {

@@ -444,6 +444,7 @@ export class AgentSession {
     return {
       ...model,
       ...(!this.#refusals.seesPictures && { input: ['text'] }),
+      hasStrictTemplate: this.#refusals.hasStrictTemplate,
       systemPrompt: getCurrentSystemPrompt([...messages]),
       messages: messages
         .filter(({ role }) => role !== 'system')
