@@ -1,12 +1,11 @@
 import { fileNameOf, isEqual, type JsonObject } from '@zorlen/core';
-import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { ExportFile } from '@zorlen/runtime';
+import { changedValues, inputsOf } from '../model/inputs.ts';
 import { reasonIn } from '../model/issue-list.ts';
 import type { Format, PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges, tellChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
-import { groupInForce } from '../parameters/groups.ts';
 import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
 import { quickLook } from '../quick-look.ts';
@@ -33,7 +32,7 @@ export async function exportModel(
     readonly open: (path: string) => void;
   },
 ): Promise<void> {
-  status.say(`Exporting ${format.title} …`);
+  status.begin(`Exporting ${format.title} …`);
   try {
     const sight = findSight();
     const { target, options: settled } = format;
@@ -51,7 +50,7 @@ export async function exportModel(
       throw new Error(reasons.join(' ').trim());
     }
     const tellNewShape = followShape(model, values);
-    status.say(`Choose where the ${fileOf(format)} goes …`);
+    status.begin(`Choose where the ${fileOf(format)} goes …`);
     const saved = await saveExport(model.path, result.files, {
       group,
       sources: sourcesOf(model),
@@ -79,7 +78,7 @@ export async function exportModel(
 
 /** Shows the model in the system's own preview, which takes USDZ files. */
 export async function previewModel(model: OpenModel, usdz: Format, status: Status): Promise<void> {
-  status.say('Preparing the preview …');
+  status.begin('Preparing the preview …');
   try {
     const result = await model.export(usdz);
     if (!result.success) throw new Error(reasonIn(result.issues));
@@ -96,13 +95,13 @@ export async function exportDrawing(
   chosen: PictureChoice,
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
-  status.say('Exporting the drawing …');
+  status.begin('Exporting the drawing …');
   try {
     const { title, group, files, tellNewShape } = await model.finish(
       makeDrawing(model, chosen, to),
     );
     const drawings = model.offers.value.pictures.filter(({ kind }) => kind === 'drawing');
-    status.say('Choose where the drawing goes …');
+    status.begin('Choose where the drawing goes …');
     const saved = await saveExport(model.path, files, {
       group,
       drawing: drawings.length > 1 ? title : undefined,
@@ -125,21 +124,11 @@ function fileOf({ title }: Format): string {
  * works on.
  */
 function followShape(model: OpenModel, values = changedValues(model)): () => string {
-  const sources = digestsOf(model);
+  const inputs = inputsOf(model, values);
   return () =>
-    isEqual([digestsOf(model), changedValues(model)], [sources, values])
+    isEqual(inputsOf(model), inputs)
       ? ''
       : 'The model has changed since. The file has it as it was.';
-}
-
-/** Leaves out the record of values, which is written only after they have come into force. */
-function digestsOf({ firstPicture }: OpenModel): JsonObject {
-  const files = Object.entries(firstPicture.value?.sources.files ?? {});
-  return Object.fromEntries(files.filter(([path]) => !path.startsWith(parameterRecordsFolder)));
-}
-
-function changedValues({ parameters: { changes } }: OpenModel): JsonObject | undefined {
-  return changes && groupInForce(changes).values;
 }
 
 function sourcesOf({ firstPicture }: OpenModel): string[] {

@@ -76,7 +76,6 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
     solids.value = model;
     view.canvas.ariaLabel = describeParts(model);
     status.notePicture(!model.isEmpty);
-    if (model.isEmpty) status.say('The model has no shapes.');
   };
   const clear = () => {
     view.clear();

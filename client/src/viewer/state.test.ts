@@ -18,10 +18,13 @@ beforeEach(() => void vi.stubGlobal('localStorage', { getItem: () => null, setIt
 function createModel(path: string) {
   const state = signal<ModelState>({ name: 'building' });
   const restarts = signal(0);
+  const firstPicture = signal<{ sources: { files: Record<string, string> } }>();
   const model = {
     path,
     state,
     restarts,
+    firstPicture,
+    parameters: {},
     look: () => new Look(),
     leave: () => undefined,
     choose: (look: Look, { view, instance }: PictureChoice) => {
@@ -29,7 +32,12 @@ function createModel(path: string) {
       look.shown.value = { picture: picture as never, content: new Uint8Array() };
     },
   };
-  return { model: model as unknown as OpenModel, state, restarts };
+  const build = (text: string) => {
+    state.value = { name: 'building' };
+    firstPicture.value = { sources: { files: { [path]: text } } };
+    state.value = { name: 'current', issues: [] };
+  };
+  return { model: model as unknown as OpenModel, state, restarts, build };
 }
 
 function createViewer(pose = poseFrom(0)): ViewerState {
@@ -91,7 +99,7 @@ test.each(trialSeeds(1, 2, 3))(
 
 test('the status tells what the picture can’t, and once', () => {
   vi.useFakeTimers();
-  const { model, state, restarts } = createModel('box.scad');
+  const { model, state } = createModel('box.scad');
   const viewer = createViewer();
   viewer.show(model);
   const { status } = viewer;
@@ -122,9 +130,7 @@ test('the status tells what the picture can’t, and once', () => {
   expect(status.ofModel.value.spoken).toBeUndefined();
   status.notePicture();
   expect(textAfter(faulty)).toBe('The model has a problem. You see its last good shape.');
-  restarts.value = 1;
-  expect(textAfter(current())).toBe('The model stopped unexpectedly and was built again.');
-  expect(textAfter(current())).toBe('');
+  textAfter(current());
   status.notePicture(false); // the person has emptied the file
   expect(textAfter(faulty)).toBe('The model has a problem.');
   const offer: KernelIssue = {
@@ -138,22 +144,64 @@ test('the status tells what the picture can’t, and once', () => {
   expect(textAfter(waiting())).toBe('');
   status.notePicture();
   expect(textAfter(waiting())).toBe('You see the model’s last good shape.');
+});
 
-  status.say('Saved box.gcode.', {
-    warnings: ['At a height of 12 mm something begins in the air.'],
-    action: { title: 'Look through it', run: () => undefined },
-  });
-  textAfter({ name: 'building' });
-  expect(status.ofOthers.value.message).toBe('Saved box.gcode.'); // until something new is there
-  textAfter(current());
-  expect(status.ofOthers.value).toEqual({ message: '' });
+test('what is told of a restart stays until the person changes the model', () => {
+  const { model, state, restarts, build } = createModel('box.scad');
+  const viewer = createViewer();
+  viewer.show(model);
+  build('cube(1);');
+  restarts.value = 1;
+  build('cube(1);');
+  const toldIn = ({ status }: ViewerState) => status.ofModel.value.message;
+  expect(toldIn(viewer)).toBe('The model stopped unexpectedly and was built again.');
+  state.value = { name: 'current', issues: [] }; // another view has its picture, too
+  build('cube(1);'); // with the values that are saved by now
+  expect(toldIn(viewer)).toBe('The model stopped unexpectedly and was built again.');
+  build('cube(2);');
+  expect(toldIn(viewer)).toBe('');
+  const later = createViewer();
+  later.show(model);
+  expect(toldIn(later)).toBe('');
+});
 
+test('what is told of an export stays until something else is seen and there was time to read it', () => {
+  vi.useFakeTimers();
+  const { model, restarts, build } = createModel('box.scad');
+  const viewer = createViewer();
+  const { status } = viewer;
+  const told = () => status.ofOthers.value.message;
+  viewer.show(model);
+  build('cube(1);');
+
+  status.begin('Exporting STL …');
+  build('cube(2);');
+  viewer.show(createModel('lid.scad').model);
+  vi.advanceTimersByTime(60_000);
+  expect(told()).toBe('Exporting STL …');
+
+  viewer.show(model);
   status.say('The export failed.'); // since its process ended, which also has the model built anew
-  restarts.value = 2;
-  textAfter({ name: 'building' });
-  textAfter(current());
-  expect(status.ofOthers.value.message).toBe('The export failed.');
-  textAfter({ name: 'building' });
-  textAfter(current());
-  expect(status.ofOthers.value).toEqual({ message: '' });
+  restarts.value = 1;
+  build('cube(2);');
+  vi.advanceTimersByTime(60_000);
+  expect(told()).toBe('The export failed.');
+  build('cube(3);');
+  expect(told()).toBe('');
+
+  const changes = [() => build('cube(4);'), () => viewer.show(createModel('lid.scad').model)];
+  for (const change of changes) {
+    status.say('Saved box.stl.');
+    change();
+    vi.advanceTimersByTime(9000);
+    expect(told()).toBe('Saved box.stl.');
+    vi.advanceTimersByTime(1000);
+    expect(told()).toBe('');
+  }
+
+  viewer.show(model);
+  status.notePicture(false);
+  expect(told()).toBe('The model has no shapes.');
+  build('cube(5);');
+  expect(told()).toBe('');
 });

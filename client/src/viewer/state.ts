@@ -3,6 +3,7 @@ import { rootFrame, type ViewCamera, type WorkbenchView } from '@zorlen/workbenc
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Finding } from '../measure/findings.ts';
+import { inputsOf } from '../model/inputs.ts';
 import type { Look } from '../model/look.ts';
 import type { PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -32,6 +33,7 @@ export class ViewerState {
   readonly status = new Status({
     stop: () => this.model.value?.stop(),
     reopen: () => this.model.value?.reopen(),
+    readInputs: () => (this.model.value ? inputsOf(this.model.value) : null),
   });
   #endModel: (() => void) | undefined;
 
@@ -52,8 +54,9 @@ export class ViewerState {
     if (!model) return;
     const look = model.look();
     this.look.value = look;
+    const { value: earlierRestarts } = model.restarts;
     const ends = [
-      model.restarts.subscribe((count) => count > 0 && this.status.noteRestart()),
+      model.restarts.subscribe((count) => count > earlierRestarts && this.status.noteRestart()),
       model.state.subscribe((state) => this.status.showState(state)),
     ];
     this.#endModel = () => {

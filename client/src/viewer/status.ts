@@ -1,10 +1,12 @@
 import { signal } from '@preact/signals';
+import { isEqual, type JsonValue } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { ModelState } from '../model/model-builder.ts';
 import { foreignCodeOf } from './allow-code.tsx';
 
 const PATIENCE_MILLISECONDS = 300; // a build that takes no longer needs no word
+const READING_MILLISECONDS = 10_000; // for words that something new would take away at once
 
 export interface StatusAction {
   readonly title: string;
@@ -23,6 +25,8 @@ export interface StatusText {
 export interface StatusActions {
   stop(): void;
   reopen(): void;
+  /** What the model that is seen is made of. Many builds follow by themselves, and make the same once more. */
+  readInputs(): JsonValue;
 }
 
 /** Says what the picture can't. */
@@ -34,59 +38,92 @@ export class Status {
   #patience: ReturnType<typeof setTimeout> | undefined;
   #hasPicture = false;
   #hasRestarted = false;
+  /** What was built when the restart was told. */
+  #builtAgain: JsonValue | undefined;
   #wasFaulty = false;
   #hadWarnings = false;
+  /** What the status of others was said beside, and when. */
+  #said: { readonly inputs?: JsonValue; readonly at: number } = { at: -Infinity };
+  /** Whether it tells of something that hasn't ended yet. */
+  #isGoingOn = false;
   #isOfOthersOld = false;
+  #reading: ReturnType<typeof setTimeout> | undefined;
 
   constructor(actions: StatusActions) {
     this.#actions = actions;
   }
 
-  /** Another model takes the place of the one before. */
+  /** Another model takes the place of the one before, of which an export may go on. */
   beginModel(): void {
     this.#hasPicture = false;
     this.#hasRestarted = false;
     this.#wasFaulty = false;
     this.#hadWarnings = false;
-    this.ofOthers.value = { message: '' };
+    this.#endOthers();
   }
 
   /** Notes whether the picture has shapes. They stay when the model can't be built any more. */
   notePicture(hasShapes = true): void {
     this.#hasPicture = hasShapes;
+    if (hasShapes) return;
+    this.say('The model has no shapes.');
+    this.#said = { at: -Infinity }; // the next picture may have some
   }
 
   /** Notes that the kernel host was restarted, which is told once the model is there again. */
   noteRestart(): void {
     this.#hasRestarted = true;
+    this.#builtAgain = undefined;
   }
 
   showState(state: ModelState): void {
     this.end();
     if (state.name === 'building') {
-      // What ended the host may have ended an export too, which the person may not have read yet.
-      if (!this.#hasRestarted) this.#isOfOthersOld = true;
+      this.#isOfOthersOld = true;
       const begun = performance.now();
       this.#patience = setTimeout(() => this.#tellTime(begun), PATIENCE_MILLISECONDS);
       return;
     }
     if (state.name === 'unfinished') return;
-    if (this.#isOfOthersOld) this.ofOthers.value = { message: '' };
+    if (this.#isOfOthersOld) this.#endOthers();
+    if (state.name === 'current' && this.#hasRestarted) {
+      const inputs = this.#actions.readInputs();
+      this.#builtAgain ??= inputs;
+      this.#hasRestarted = isEqual(this.#builtAgain, inputs);
+    }
     this.ofModel.value = this.#describe(state);
-    if (state.name === 'current') this.#hasRestarted = false;
     if (state.name === 'stopped') return;
     this.#wasFaulty = hasFault(state);
     this.#hadWarnings = state.name === 'current' && state.issues.length > 0;
   }
 
-  /** Says something until after the next build. */
+  /** Says what goes on, until its end is said. */
+  begin(message: string): void {
+    this.say(message);
+    this.#isGoingOn = true;
+  }
+
+  /** Says what has happened, until something else is seen and there was time to read it. */
   say(message: string, more: Pick<StatusText, 'action' | 'warnings'> = {}): void {
+    clearTimeout(this.#reading);
+    this.#said = { inputs: this.#actions.readInputs(), at: performance.now() };
+    this.#isGoingOn = false;
     this.#isOfOthersOld = false;
     this.ofOthers.value = { message, ...more };
   }
 
   end(): void {
     clearTimeout(this.#patience);
+  }
+
+  /** Ends the status of others, unless what is seen is the same as when it was said. */
+  #endOthers(): void {
+    const { inputs, at } = this.#said;
+    if (this.#isGoingOn || isEqual(inputs, this.#actions.readInputs())) return;
+    clearTimeout(this.#reading);
+    const left = at + READING_MILLISECONDS - performance.now();
+    if (left > 0) this.#reading = setTimeout(() => this.say(''), left);
+    else this.say('');
   }
 
   #describe(state: Exclude<ModelState, { name: 'building' | 'unfinished' }>): StatusText {
