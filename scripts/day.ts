@@ -107,7 +107,7 @@ async function exportModel(path: string): Promise<void> {
     entry?.click();
     entry?.textContent;
   }`);
-  await app.until(`/^(Saved|The export failed)/.test(${status})`);
+  await app.until(`/^(Saved|The export of)/.test(${status})`);
   const told = (await page(status)) as string;
   // Exports lie in the chosen folder, where they would push the models out of sight.
   for (const name of readdirSync(meshProject)) {

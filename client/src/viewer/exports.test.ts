@@ -70,5 +70,5 @@ test('a warning of the model doesn’t pass for the reason why its export failed
   const status = new Status({ readInputs: () => null } as never);
   const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
   await exportModel(model, stl as never, { status, ...more });
-  expect(status.ofOthers.value.message).toBe('The export failed. The model doesn’t fit.');
+  expect(status.ofOthers.value.message).toBe('The export of a.scad failed. The model doesn’t fit.');
 });

@@ -32,7 +32,7 @@ export async function exportModel(
     readonly open: (path: string) => void;
   },
 ): Promise<void> {
-  status.begin(`Exporting ${format.title} …`);
+  status.begin(`Exporting the ${fileOf(format)} of ${fileNameOf(model.path)} …`);
   try {
     const sight = findSight();
     const { target, options: settled } = format;
@@ -72,7 +72,7 @@ export async function exportModel(
       }),
     });
   } catch (error) {
-    status.say(`The export failed. ${reasonOfEnd(error)}`);
+    tellFailure(model, error, status);
   }
 }
 
@@ -95,7 +95,7 @@ export async function exportDrawing(
   chosen: PictureChoice,
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
-  status.begin('Exporting the drawing …');
+  status.begin(`Exporting the drawing of ${fileNameOf(model.path)} …`);
   try {
     const { title, group, files, tellNewShape } = await model.finish(
       makeDrawing(model, chosen, to),
@@ -109,8 +109,13 @@ export async function exportDrawing(
     });
     status.say(saved?.message ?? '', { warnings: saved ? [tellNewShape()].filter(Boolean) : [] });
   } catch (error) {
-    status.say(`The export failed. ${reasonOfEnd(error)}`);
+    tellFailure(model, error, status);
   }
+}
+
+/** Names the model, since another one may be seen by now. */
+function tellFailure({ path }: OpenModel, error: unknown, status: Status): void {
+  status.say(`The export of ${fileNameOf(path)} failed. ${reasonOfEnd(error)}`);
 }
 
 /** "STL file", or "print program" for "Print program (.gcode)". */

@@ -1,3 +1,4 @@
+import { fileNameOf } from '@zorlen/core';
 import type { MachineDirectoryEntry } from '@zorlen/runtime/machines';
 import { pageMachines } from '../machines/page-machines.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
@@ -21,14 +22,14 @@ export function PrintMenu({ state, model, showMachines }: PrintMenuProps) {
   const [printer, ...others] = printers;
   if (!machines || !printer || !canSlice) return null;
   const print = async (entry: MachineDirectoryEntry) => {
-    status.say(`Slicing for ${entry.name} …`);
+    status.begin(`Slicing for ${entry.name} …`);
     try {
       const { job, warnings } = await machines.jobs.print(entry, model, state.pictureChanges);
       status.say('', { warnings });
       showMachines();
       machines.jobs.wanted.value = job?.jobId;
     } catch (error) {
-      status.say(`It can’t be printed. ${reasonOfEnd(error)}`);
+      status.say(`${fileNameOf(model.path)} can’t be printed. ${reasonOfEnd(error)}`);
     }
   };
   if (others.length === 0) {
