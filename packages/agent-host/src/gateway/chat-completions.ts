@@ -164,7 +164,7 @@ export function shortenCallIds(payload: unknown): void {
  */
 export function takeTurns(payload: unknown): void {
   const turns: PlainRecord[] = [];
-  for (const message of messagesIn(payload)) {
+  for (const message of callsOneByOne(messagesIn(payload))) {
     const last = turns.at(-1);
     const goesOn = message.role === last?.role && !last?.tool_calls;
     if (goesOn && (message.role === 'user' || message.role === 'assistant')) {
@@ -177,6 +177,20 @@ export function takeTurns(payload: unknown): void {
     turns.push(message);
   }
   if (isPlainRecord(payload) && turns.length > 0) Object.assign(payload, { messages: turns });
+}
+
+/** Puts the result of each call right behind it, as if the model had waited for it. */
+function callsOneByOne(messages: readonly PlainRecord[]): PlainRecord[] {
+  const results = Map.groupBy(messages, ({ tool_call_id: id }) => id);
+  return messages.flatMap((message) => {
+    if (message.role === 'tool') return [];
+    const calls = Array.isArray(message.tool_calls) ? message.tool_calls.filter(isPlainRecord) : [];
+    if (calls.length === 0) return [message];
+    return calls.flatMap((call, index) => [
+      { ...message, ...(index > 0 && { content: null }), tool_calls: [call] },
+      ...(results.get(call.id) ?? []),
+    ]);
+  });
 }
 
 function joined(one: unknown, other: unknown): unknown {

@@ -51,10 +51,11 @@ export function isForCall({ code }: PlainRecord): boolean {
 
 /**
  * Templates of some models, such as Mistral's, take the words of the person and of the model by turns alone, and no long
- * ids of calls. Servers fill them in with each request.
+ * ids of calls. Those of Llama take one call at a time. Servers fill them in with each request.
  */
 export function isForTemplate(words: unknown): boolean {
-  const refusals = /roles must alternate|call ids should be alphanumeric/i;
+  const refusals =
+    /roles must alternate|call ids should be alphanumeric|only supports single tool-calls/i;
   return typeof words === 'string' && refusals.test(words);
 }
 

@@ -164,16 +164,22 @@ test('a chat goes on after a wish, and after a file, that the provider’s filte
   );
 });
 
-/** As templates of Mistral's models do. */
+/** As templates of Mistral's models do, and those of Llama's. */
 const wantsTurns: Rule = ({ body }) => {
   const said = body['messages'].filter(
     ({ role, tool_calls: calls }: any) => ['user', 'assistant'].includes(role) && !calls,
   );
   const isInTurn = said.every(({ role }: any, at: number) => (role === 'user') === (at % 2 === 0));
   const hasLongId = /"tool_call_id":"(?!\w{9}")/.test(JSON.stringify(body));
-  const fault = hasLongId ? 'Tool call IDs should be alphanumeric' : 'roles must alternate';
+  const hasCallsAtOnce = body['messages'].some(({ tool_calls: calls }: any) => calls?.length > 1);
+  const faults = [
+    !isInTurn && 'roles must alternate',
+    hasLongId && 'Tool call IDs should be alphanumeric',
+    hasCallsAtOnce && 'This model only supports single tool-calls at once!',
+  ];
+  const fault = faults.find(Boolean);
   const message = `Automatic parser generation failed:\n---\nError: Jinja Exception: ${fault}`;
-  return isInTurn && !hasLongId ? undefined : { status: 400, body: { error: { message } } };
+  return fault ? { status: 400, body: { error: { message } } } : undefined;
 };
 
 test('a chat has the form that the template of a model wants', async () => {
@@ -182,7 +188,8 @@ test('a chat has the form that the template of a model wants', async () => {
       wantsTurns,
       ({ messages }) => {
         const isAsked = messages.at(-1)!.text.endsWith('Look');
-        return isAsked ? { calls: [{ name: 'screenshot', input: {} }] } : { text: 'Done.' };
+        const call = { name: 'screenshot', input: {} };
+        return isAsked ? { calls: [call, call] } : { text: 'Done.' };
       },
     ],
     tools: screenshots,
