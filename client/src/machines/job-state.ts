@@ -12,13 +12,12 @@ import { askToConfirm } from '../dialog/ask.tsx';
 import type { OpenModel } from '../model/open-model.ts';
 import type { PictureChanges } from '../model/picture-changes.ts';
 import type { ProjectModels } from '../model/project-models.ts';
-import { hasSources } from '../project/has-sources.ts';
 import type { Project } from '../project/project.ts';
 import { keepProjectId } from '../project/project-id.ts';
 import { filamentsOf, placeForSlot, slotsOf, withOnlySlot } from './filaments.ts';
 import { removeOldPrograms } from './old-programs.ts';
 import { addProgramToTry, contentOf, findPrograms, referTo, type Program } from './programs.ts';
-import { sourcesOf } from './sliced-job.ts';
+import { changeSince, sourcesOf, type ModelChange } from './sliced-job.ts';
 import type { MachineParameters } from './state.ts';
 
 type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unknown>;
@@ -227,14 +226,18 @@ export class MachineJobsState {
     return this.isOfProject(job, this.#options.project());
   }
 
-  /** Tells whether the model has changed since it was sliced, now and whenever one of its files changes. */
-  followModel(job: MachineJob, project: Project, tell: (isOutdated: boolean) => void): Unsubscribe {
+  /** Tells what of the model has changed since it was sliced, now and whenever one of its files changes. */
+  followModel(
+    job: MachineJob,
+    project: Project,
+    tell: (change?: ModelChange) => void,
+  ): Unsubscribe {
     const sources = sourcesOf(job);
     if (!sources) return () => undefined;
     return project.follow(Object.keys(sources.files), async () => {
       try {
         if (!(await this.isOfProject(job, project))) return;
-        tell(!(await hasSources(project, sources)));
+        tell(await changeSince(sources, project));
       } catch {
         // The files are served anew in a moment, and looked at again.
       }

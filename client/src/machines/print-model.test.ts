@@ -59,7 +59,7 @@ test('a model is printed on a printer from its picture, with the spool that is c
   const copy = join(project, 'bracket.js');
   writeFileSync(copy, bracket.replace('20, 2]', '20, 4]'));
   await cardSays('The model has changed since.');
-  await app.press('#machines .job', 'Slice it again');
+  await app.press('#machines .job', 'Slice it as it is now');
   await cardSays('Layers\\n20');
   await app.until(`document.querySelectorAll('#machines .job').length === 1`);
   await cardSays('Load A2 first.');
@@ -99,10 +99,9 @@ test('black is printed from the black spool, and a print ends once the person is
   const values = join(home, 'Documents/token/.qiv/parameters');
   mkdirSync(values, { recursive: true });
   const groups = { default: { values: {} }, 'Left half': { values: {} } };
-  writeFileSync(
-    join(values, 'token.js.json'),
-    JSON.stringify({ activeGroup: 'Left half', groups }),
-  );
+  const choose = (activeGroup: string) =>
+    writeFileSync(join(values, 'token.js.json'), JSON.stringify({ activeGroup, groups }));
+  choose('Left half');
   await app.until(`document.querySelector('#parameters .group select')?.value === 'Left half'`);
   await addPrinter(app, 'Simulated X1C');
 
@@ -117,6 +116,10 @@ test('black is printed from the black spool, and a print ends once the person is
     ['rgb(0, 0, 255)', '0'], // the white one is left
     ['rgb(0, 0, 0)', '1'],
   ]);
+  choose('default'); // the print still is of the left half
+  await app.until(
+    `document.querySelector('#machines .job').innerText.includes('The model’s values have changed')`,
+  );
 
   await app.click('#machines .job .confirmation input');
   await app.press('#machines .job', 'Start on Simulated X1C');

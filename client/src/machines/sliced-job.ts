@@ -1,11 +1,27 @@
 import { isJsonObject, type JsonValue } from '@zorlen/core';
+import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { SourceRevision } from '@zorlen/runtime';
 import type { MachineJob } from '@zorlen/runtime/machines';
+import { hasSources } from '../project/has-sources.ts';
+import type { Project } from '../project/project.ts';
 
 /** What a job's program was sliced from. It stays with the job, whatever becomes of the window. */
 export function sourcesOf({ program }: MachineJob): SourceRevision | undefined {
   const { sources } = program.facts;
   return isJsonObject(sources) ? (sources as unknown as SourceRevision) : undefined;
+}
+
+export type ModelChange = 'model' | 'values';
+
+/** Values come first: they may choose another half of the model than the one that was sliced. */
+export async function changeSince(
+  { entry, files }: SourceRevision,
+  project: Project,
+): Promise<ModelChange | undefined> {
+  const areValues = ([path]: readonly [string, unknown]) => path.startsWith(parameterRecordsFolder);
+  const values = Object.fromEntries(Object.entries(files).filter(areValues));
+  if (!(await hasSources(project, { entry, files: values }))) return 'values';
+  return (await hasSources(project, { entry, files })) ? undefined : 'model';
 }
 
 /** What the slicer says of the model. */
