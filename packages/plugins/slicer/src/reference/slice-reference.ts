@@ -137,7 +137,7 @@ function placeOnPlate(
       ? 'Turn'
       : 'If yours is larger, set the options bedWidth, bedDepth and buildHeight; otherwise turn';
     throw new UnprintableModelError(
-      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. ${wayOut} the model, scale it down or cut it into parts ${inCode('scale(0.5)')}`,
+      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. ${wayOut} the model, scale it down or cut it into parts that a parameter chooses from, ${inCode('scale(0.5)')}`,
     );
   }
   const shift = [
