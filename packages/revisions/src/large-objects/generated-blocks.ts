@@ -42,6 +42,9 @@ const ignoreLines = [
   '*___jb_tmp___',
   '*___jb_old___',
   '.goutputstream-*',
+  // What office programs put beside an open table. Brought back by a return, it would make the table one that others edit.
+  '.~lock.*#',
+  '~$*',
   // Files that are being written or replaced
   '.*.????????-????-????-????-????????????.tmp',
   ...temporarySiblingIgnores,

@@ -305,11 +305,12 @@ test('an agent that writes the ignore file anew brings no key that lies there in
   expect(git('show', 'HEAD:old.stl')).toBe('secret');
 });
 
-test('what editors put beside an ignored key stays out as well', async () => {
+test('what editors and office programs put beside an ignored key stays out as well', async () => {
   const { git, save, write } = await openWorkedProject(undefined, { 'a.scad': 'cube(1);' });
   write('.gitignore', 'key.txt\n.env\n');
-  const besides = ['.key.txt.swp', '.env.swo', 'key.txt~', '#key.txt#', '.key.txt.un~'];
-  for (const path of ['key.txt', '.env', ...besides]) write(path, 'password');
+  const ofEditors = ['.key.txt.swp', '.env.swo', 'key.txt~', '#key.txt#', '.key.txt.un~'];
+  const ofOffices = ['.~lock.key.txt#', '~$key.txt'];
+  for (const path of ['key.txt', '.env', ...ofEditors, ...ofOffices]) write(path, 'password');
   await save();
   write('b~c.scad', 'cube(2);');
   await save();
