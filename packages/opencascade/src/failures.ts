@@ -2,7 +2,7 @@ import { messageOf } from '@zorlen/core';
 import {
   createFrameClassifier,
   deriveLocationFromFrames,
-  explainNoNetwork,
+  explainRefusal,
   explainUndeclaredName,
   isRenderAbortedError,
   parseStackTrace,
@@ -106,7 +106,7 @@ function describeFailure(thrown: unknown, oc: Bindings): Failure {
     const error = thrown instanceof Error ? thrown : new Error(message);
     return { ...kernelFailure, message, error, ...(cppStack && { stack: cppStack }) };
   }
-  const message = explainNoNetwork(thrown) ?? withUnnumberedName(messageOf(thrown));
+  const message = explainRefusal(thrown) ?? withUnnumberedName(messageOf(thrown));
   return { code: 'RUNTIME', type: 'runtime', message };
 }
 

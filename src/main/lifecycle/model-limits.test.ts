@@ -230,6 +230,16 @@ test('a model reaches nobody over a network', async () => {
   expect(heard).toEqual([]);
 });
 
+test('a model that opens a file is told to import it', async () => {
+  for (const path of ['list.csv', './list.csv', join(project, 'list.csv')]) {
+    const model = `exports.main = () => require('fs').readFileSync(${JSON.stringify(path)}, 'utf8');`;
+    const source = { files: { 'lamp.js': model } };
+    expect(await client.open({ source }).evaluation(), path).toMatchObject({
+      evaluation: { issues: [{ message: expect.stringContaining('import list from') }] },
+    });
+  }
+});
+
 test('a model gets no thread for its own code from those who start threads', async () => {
   const services = import.meta.resolve('@zorlen/runtime/kernel-services');
   const starter = new URL('../host/threads/starter.ts', services).href;

@@ -28,7 +28,7 @@ export function createModelIssue(
   });
   const location = deriveLocationFromFrames(stackFrames, sourceMap, resolveSourcePath);
   return {
-    message: explainNoNetwork(error) ?? explainUndeclaredName(messageOf(error), code),
+    message: explainRefusal(error) ?? explainUndeclaredName(messageOf(error), code),
     code: 'RUNTIME',
     type: 'runtime',
     severity: 'error',
@@ -38,14 +38,22 @@ export function createModelIssue(
   };
 }
 
-/** Says so where the host refused the network. `fetch` only says that it failed, and Node.js gives advice that is for others. */
-export function explainNoNetwork(error: unknown): string | undefined {
+/**
+ * Says what models do in place of what the host refuses. `fetch` only says that it failed, and Node.js gives advice that is for
+ * others. It also looks for "./list.csv" in its own folder, and says that there is none.
+ */
+export function explainRefusal(error: unknown): string | undefined {
   const { cause = error } = Object(error) as Partial<Error>;
-  const { code, permission = 'Net' } = Object(cause) as {
-    readonly code?: unknown;
-    readonly permission?: unknown; // missing where a request failed on its way
-  };
-  return code === 'ERR_ACCESS_DENIED' && permission === 'Net'
-    ? 'Models have no network. Put what this one loads into the project.'
+  const {
+    code,
+    permission = 'Net', // missing where a request failed on its way
+    syscall,
+  } = Object(cause) as Readonly<Record<string, unknown>>;
+  const isDenied = code === 'ERR_ACCESS_DENIED';
+  if (isDenied && permission === 'Net') {
+    return 'Models have no network. Put what this one loads into the project.';
+  }
+  return (isDenied && permission === 'FileSystemRead') || (code === 'ENOENT' && syscall === 'open')
+    ? 'Models can’t open files. Import what this one reads from the project: import list from "./list.csv", or const list = require("./list.csv").'
     : undefined;
 }

@@ -8,7 +8,7 @@ export {
   demangleStackFrames,
   type LibrarySourcePattern,
 } from '../diagnostics/library-frames.ts';
-export { createModelIssue, explainNoNetwork, type ModelRun } from '../diagnostics/model-issue.ts';
+export { createModelIssue, explainRefusal, type ModelRun } from '../diagnostics/model-issue.ts';
 export { resolveSourcePath, toVmEntryPath } from '../diagnostics/source-names.ts';
 export { parseStackTrace, type StackTraceOptions } from '../diagnostics/stack-trace.ts';
 export { explainUndeclaredName } from '../diagnostics/undeclared-name.ts';
