@@ -15,7 +15,7 @@ const scriptLoaders: Readonly<Record<string, Loader>> = {
   '.cts': 'ts',
   '.tsx': 'tsx',
 };
-const textExtensions = ['.txt', '.md', '.csv', '.svg'];
+const textExtensions = ['.txt', '.md', '.csv', '.tsv', '.svg'];
 
 /** What the import asks for with `{ type: "text" }`, else what the file's extension means. */
 export function intentOf(
