@@ -558,6 +558,8 @@ test('lengths are as long as people write them, and those that can’t be read a
         .map((length) => `<hole diameter="1mm" pcbX={${JSON.stringify(length)}} />`)
         .join('')}
       <silkscreentext text='5"' pcbY="1cm" />
+      <crystal frequency="16MHz" loadCapacitance="18pF" footprint="hc49" />
+      <voltagesource frequency="1kHz" pulseWidth="10ms" />
     </board>
   )`);
   const holes = elementsOf(handle.circuitJson, 'pcb_hole').map(({ x }) => x);
@@ -567,10 +569,11 @@ test('lengths are as long as people write them, and those that can’t be read a
   expect(elementsOf(handle.circuitJson, 'pcb_board')).toMatchObject([
     { outline: [{ x: expect.closeTo(-101.6) }, { x: expect.closeTo(101.6) }, { x: 0 }] },
   ]);
-  expect(elementsOf(handle.circuitJson, 'pcb_silkscreen_text')).toMatchObject([{ text: '5"' }]);
+  const texts = elementsOf(handle.circuitJson, 'pcb_silkscreen_text').map(({ text }) => text);
+  expect(texts).toContain('5"');
   expect(
     problems.flatMap(
-      (problem) => /^warning: .* pcbX that can't be read: "(.*?)"/.exec(problem)?.[1] ?? [],
+      (problem) => /^warning: .* that can't be read: "(.*?)"/.exec(problem)?.[1] ?? [],
     ),
   ).toEqual(misread);
 });

@@ -3,10 +3,10 @@ import type { CircuitComponent } from '../libraries/index.js';
 import type { CircuitElement } from './circuit-json.ts';
 import { warningOf } from './quantities.ts';
 
-/** The names of properties that are lengths, such as "pcbX", "holeDiameter" and "solderMaskMarginTop". */
+/** Whether a property is a length, as "pcbX", "holeDiameter" and "solderMaskMarginTop" are, but not "pulseWidth". */
 const isLength = (name: string) =>
   /^[xyz]$|[XYZ]$/.test(name) ||
-  /(?:width|height|length|depth|radius|diameter|thickness|gap|pitch|clearance|spacing|pullback|size|(?:margin|padding|offset)[A-Z]?\w*)$/i.test(
+  /(?:(?<!pulse)width|height|length|depth|radius|diameter|thickness|gap|pitch|clearance|spacing|pullback|size|(?:margin|padding|offset)[A-Z]?\w*)$/i.test(
     name,
   );
 
@@ -59,6 +59,7 @@ const spellings = {
   '': [''],
   mm: ['mm', 'millimeter', 'millimeters', 'millimetre', 'millimetres'],
   cm: ['cm', 'centimeter', 'centimeters', 'centimetre', 'centimetres'],
+  m: ['m', 'meter', 'meters', 'metre', 'metres'],
   um: ['um', 'µm', 'μm', 'micron', 'microns'],
   in: ['in', 'inch', 'inches', '"', '”', '″', "''"],
   ft: ['ft', 'foot', 'feet', "'", '’', '′'],
