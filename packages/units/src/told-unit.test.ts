@@ -24,6 +24,9 @@ test.each([
   ['Speed in m/s', undefined],
   ['Area (cm²)', undefined],
   ['Millimetres in an inch', undefined],
+  ['Steps/mm', undefined],
+  ['Threads per inch', undefined],
+  ['Volume in cubic cm', undefined],
 ])('the text "%s" tells %s', (text, name) => {
   expect(toldUnit(text)?.name).toBe(name);
 });
@@ -38,6 +41,11 @@ test.each([
   ['M3', undefined],
   ['10 cm', undefined],
   ['cm to mm', undefined],
+  ['half an inch', undefined], // 12.7 mm
+  ['two inches', undefined],
+  ['mm, not inches', 'mm'],
+  ['not in inches', undefined],
+  ['dots per inch', undefined],
 ])('behind a number, "%s" tells %s', (text, name) => {
   expect(toldUnit(text, { isRemark: true })?.name).toBe(name);
 });
@@ -48,6 +56,8 @@ test.each([
   ['wall_in', 'some'],
   ['leadIn', 'some'],
   ['holeInLid', undefined],
+  ['mm_per_inch', 'some'],
+  ['areaCm2', 'some'],
   ['cm', undefined], // a constant of 10 mm
 ])('the name %s tells %s', (name, expected) => {
   const unit = unitInName(name);

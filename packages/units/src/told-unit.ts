@@ -59,8 +59,13 @@ const spellings = [...unitBySpelling.keys()].toSorted((one, other) => other.leng
 const clearSpellings = spellings.filter((spelling) => !ambiguous.has(spelling));
 /** Neither "cm³" nor "m/s" nor "inch-size". */
 const end = '(?![\\p{L}\\d²³/^-])';
-const any = `(${spellings.join('|')})${end}`;
-const clear = `(${clearSpellings.join('|')})${end}`;
+/** Neither "half an inch" nor "threads per inch" nor "not in inches". */
+const start =
+  '(?<!(?<!\\p{L})(?:an?|one|two|three|four|five|six|half|quarter|square|cubic|per|from|to|not|was)\\s(?:in\\s)?)';
+const anySpelling = `(${spellings.join('|')})${end}`;
+const clearSpelling = `(${clearSpellings.join('|')})${end}`;
+const any = start + anySpelling;
+const clear = start + clearSpelling;
 const measures = 'length|width|height|depth|size|sizes|dimensions|distance|measured';
 
 const phrases = [
@@ -68,14 +73,14 @@ const phrases = [
   `(?<![\\p{L}\\d])(?:in|en)\\s+(?:grid\\s+)?(?!in\\b|feet\\b)${any}`, // "From the left, in inches"
   `(?:^|\\b(?:${measures})\\s+)in\\s+(feet)${end}`, // but "Holes in feet"
   `\\bunits?\\s*(?:[:=]|are|is)\\s*(?:in\\s+)?["']?${any}`, // "Units: cm"
-  `(?:[,:/]|\\s[–—-])\\s*${clear}[\\s.:]*$`, // "Width, cm"
+  `(?:[,:]|\\s[–—/-])\\s*${clear}[\\s.:]*$`, // "Width, cm", but not "Steps/mm"
   `^\\p{L}+\\s+${clear}[\\s.:]*$`, // "Width cm"
   `^\\s*${clear}\\s*(?:$|[.,;:(])`, // "cm"
 ].map((phrase) => new RegExp(phrase, 'iu'));
 
 /** "Millimetres in an inch" */
 const factor = new RegExp(
-  `(?<!\\p{L})${clear}\\s*(?:in|per|to|=)\\s*(?:an?\\s|1\\s*)?${any}`,
+  `(?<!\\p{L})${clearSpelling}\\s*(?:in|per|to|=)\\s*(?:an?\\s|1\\s*)?${anySpelling}`,
   'iu',
 );
 
@@ -95,7 +100,7 @@ export function toldUnit(
   text: string,
   { isRemark = false }: { readonly isRemark?: boolean } = {},
 ): ToldUnit | undefined {
-  const plain = text.normalize('NFKC'); // Chinese brackets are wide
+  const plain = text.normalize('NFKC').replace(/\s+/g, ' '); // Chinese brackets are wide
   if (factor.test(plain)) return undefined;
   const [first] = (isRemark ? remarks : phrases)
     .flatMap((phrase) => [phrase.exec(plain)].filter((match) => match !== null))
@@ -113,10 +118,16 @@ export function unitInName(name: string): ToldUnit | 'some' | undefined {
     word.toLowerCase(),
   );
   if (words.length < 2) return undefined; // "cm = 10" is a length in mm
+  if (words.some((word) => makesOther.has(word))) {
+    return words.some((word) => lengthWords.has(word)) ? 'some' : undefined;
+  }
   const clearWord = words.findLast((word) => lengthWords.has(word) && !ambiguous.has(word));
   if (clearWord !== undefined) return unitBySpelling.get(clearWord);
   return lengthWords.has(words.at(-1)!) ? 'some' : undefined;
 }
+
+/** Words that make something else of a length, as in "mm_per_inch" and "areaCm2". */
+const makesOther: ReadonlySet<string> = new Set(['per', 'area', 'volume', 'speed']);
 
 const lengthWords: ReadonlySet<string> = new Set(
   units.filter(({ kind }) => kind === length).flatMap(({ spellings }) => spellings.split(' ')),

@@ -10,7 +10,8 @@ export function unitsByFactors(
   names: ReadonlySet<string>,
 ): ReadonlyMap<string, ToldUnit> {
   const told = new Map<string, ToldUnit>();
-  const inches = new Set(Array.from(source.matchAll(inchConstant), ([, name]) => name));
+  const constants = Array.from(source.matchAll(inchConstant), ([, name]) => name!);
+  const inches = new Set(constants.filter((name) => conversions.test(name)));
   const note = (text = '', factor = '') => {
     const unit = inches.has(factor) ? toldUnit('inches') : unitOfFactor(factor);
     if (!unit) return;
@@ -27,15 +28,23 @@ export function unitsByFactors(
 
 // A long word, such as a picture in base64, is gone through only once.
 const inchConstant = /(?<!\w)([a-z_]\w*)\s*=\s*25\.4(?!\d)/gi;
+/** "mms", "in2mm" and "scale" convert. Other constants, such as a pitch, may be an inch long as well. */
+const conversions =
+  /^(?:inch|in_?(?:2|to|mm)|mm|units?|scale|factor)|(?:factor|ratio|scale|(?:2|to)_?mm)$/i;
 const factor = String.raw`25\.4(?!\d)|[a-z_]\w*`;
-// Not in "1 / threads_per_inch * 25.4"
+// Neither in "1 / threads_per_inch * 25.4" nor in "points * 25.4 / 72"
 const factorBehind = new RegExp(
-  String.raw`(?:(?<![\w.]|\/\s*)([\w.]+)(?:\[\w+\])?|\[([\w\s.,]+)\])\s*\*\s*(${factor})`,
+  String.raw`(?:(?<![\w.]|\/\s?)([\w.]+)(?:\[\w+\])?|\[([\w\s.,]+)\])\s*\*\s*(${factor})(?!\s*\/\s*(?:\d\d|\w*[dp]pi\b))`,
   'gi',
 );
-const factorBefore = new RegExp(String.raw`(?<![\w.])(${factor})\s*[*(]\s*([\w.]+)`, 'gi');
+// Neither in "width / 25.4 * dpi" nor in "for side in (width, depth)"
+const factorBefore = new RegExp(
+  String.raw`(?<![\w.]|\/\s?)(?!in\s*\()(${factor})\s*[*(]\s*([\w.]+)`,
+  'gi',
+);
 
-const unitBehind = /(?<![\w.])([\w.]+)\s*(?:\}|\+\s*["'`])\s*(in|cm|mil)(?!\w)/g;
+/** The text ends there: "${holes} in each row" tells something else. */
+const unitBehind = /(?<![\w.])([\w.]+)\s*(?:\}|\+\s*["'`])\s*(in|cm|mil)\s*["'`]/g;
 
 /** "holes * inch" are some holes at an inch from each other. */
 const counts = /(?:count|number|(?<![su])s)$/i;

@@ -93,7 +93,8 @@ const pythonTokens = new RegExp(
   'g',
 );
 
-const textOf = (note: string) => note.replace(/^[\s/*#"']+|[\s/*"']+$/g, '');
+/** The code around a note has become spaces, and there may be thousands. */
+const textOf = (note: string) => note.replace(/\s+/g, ' ').replace(/^[\s/*#"']+|[\s/*"']+$/g, '');
 
 /** "width: the outer one, in cm", "@param {number} width in cm" */
 const aboutParameter = /^(?:[@:]param\s+(?:\{\w+\}\s+)?)?(\w+)\s*(?:\(.*?\))?[\s:–-]+(.+)/;
@@ -123,7 +124,7 @@ const value =
 
 /** OpenSCAD has the limits of a value in front, as in "[1:20] cm". */
 function unitBehind(note: string): ToldUnit | undefined {
-  const text = textOf(note.replace(/^[\s/]*\[[^\]]*[:,\d][^\]]*\]/, ''));
+  const text = textOf(note.replace(/^[\s/]*\[[^\]:,\d]*[:,\d][^\]]*\]/, ''));
   return toldUnit(text, { isRemark: true });
 }
 

@@ -45,6 +45,8 @@ test.for<[told: object, source: string, path?: string]>([
   [{ width: 'In inches', depth: 'In inches' }, 'cube([width, depth, 3] * 25.4);'],
   [{ width: 'In inches' }, 'mms = 25.4;\ncube([width*mms, depth/25.4, 10*size[0]]);'],
   [{}, 'cube([1 / width * 25.4, 25.4/depth, size[0]]);'],
+  [{}, 'dots = 30 / 25.4 * width;\npoints = depth * 25.4 / 72;'],
+  [{}, 'pitch = 25.4;\ncube([width * pitch, depth, pitch]);'], // of that many holes
   [{ width: 'In cm' }, 'export const defaultParams = {\n  width: 4, // cm\n  depth: 9 };', 'a.ts'],
   [
     { width: 'In inches' },
@@ -59,6 +61,8 @@ test.for<[told: object, source: string, path?: string]>([
     'board({ w: `${p.width}in`, h: p.depth + "cm" })',
     'a.tsx',
   ],
+  [{}, 'console.log(`${p.width} in each of ${p.depth} rows`)', 'a.ts'],
+  [{}, 'def main(width=4, depth=9):\n  for side in (width, depth):\n    print(side)', 'a.py'],
   [{ width: 'In cm' }, 'interface Sizes {\n  /** Outer width (cm) */\n  width: number;\n}', 'a.ts'],
   [
     { width: 'In cm', depth: 'In inches' },
