@@ -39,8 +39,9 @@ export function cutCorner(
   const oc = library.getOC() as OpenCascadeInstance;
   const [before, after] = sides;
   const [arriving, leaving] = [directionAt(before, 1), directionAt(after, 0)];
-  const find = mode === 'dogbone' ? cutAroundCorner : cutByInnerCircle;
-  const cut = find();
+  const isStraight = sides.every(({ geomType }) => geomType === 'LINE');
+  const cutByInnerCircle = isStraight ? cutBetweenLines : cutBetweenCurves;
+  const cut = mode === 'dogbone' ? cutAroundCorner() : cutByInnerCircle();
   return cut && isWithin(before, cut.places[0], true) && isWithin(after, cut.places[1], false)
     ? cut
     : undefined;
@@ -67,15 +68,33 @@ export function cutCorner(
     return { places: [exit, entry], ends, middle: corner };
   }
 
+  /** Nearly all corners are such, and calls to OpenCascade take their time. */
+  function cutBetweenLines(): CornerCut {
+    const halfTurn = Math.atan2(Math.abs(cross(arriving, leaving)), dot(arriving, leaving)) / 2;
+    const reach = radius * Math.tan(halfTurn);
+    const corner = before.lastPoint;
+    const ends = [
+      minus(corner, times(arriving, reach)),
+      plus(corner, times(leaving, reach)),
+    ] as const;
+    const inwards = directionOf(minus(leaving, arriving));
+    const depth =
+      mode === 'chamfer' ? reach * Math.sin(halfTurn) : radius / Math.cos(halfTurn) - radius;
+    return {
+      places: [before.lastParameter - reach, after.firstParameter + reach],
+      ends,
+      middle: plus(corner, times(inwards, depth)),
+    };
+  }
+
   /** The circle grows in the corner and touches both sides all the time. */
-  function cutByInnerCircle(): CornerCut | undefined {
-    const turn = Math.sign(cross(arriving, leaving));
-    const isStraight = sides.every(({ geomType }) => geomType === 'LINE');
+  function cutBetweenCurves(): CornerCut | undefined {
+    const turn = Math.sign(isCusp() ? cross(...chordsAtCusp()) : cross(arriving, leaving));
     // Curves of letters may stand still at their very ends.
     let places: readonly number[] = [parameterAt(before, 0.999), parameterAt(after, 0.001)];
     const isBeforeCorner = ([place, other]: readonly number[]) =>
       place! < before.lastParameter && other! > after.firstParameter;
-    let [grown, growth] = [0, isStraight ? 1 : 1 / 4]; // as parts of the radius
+    let [grown, growth] = [0, 1 / 4]; // as parts of the radius
     while (grown < 1) {
       const next = Math.min(grown + growth, 1);
       const distance = turn * radius * next;
@@ -87,7 +106,7 @@ export function cutCorner(
       });
       const isNext = (place: number, index: number) =>
         Math.abs(place - places[index]!) < LONGEST_WAY * extentOf(sides[index]!);
-      if (found && (isStraight || (isBeforeCorner(found) && found.every(isNext)))) {
+      if (found && isBeforeCorner(found) && found.every(isNext)) {
         [places, grown, growth] = [found, next, 2 * growth];
       } else {
         growth /= 2;
@@ -103,6 +122,19 @@ export function cutCorner(
     const outwards = directionOf(minus(directionOf(start.velocity), directionOf(end.velocity)));
     const center = move(before, place, turn * radius).point;
     return { places: [place, next], ends, middle: plus(center, times(outwards, radius)) };
+  }
+
+  function isCusp(): boolean {
+    return dot(arriving, leaving) < 0 && Math.abs(cross(arriving, leaving)) < 1e-6;
+  }
+
+  /** The sides of a cusp have one direction at its tip. Which of them lies to the left is seen a little before it. */
+  function chordsAtCusp(): [arriving: Point2D, leaving: Point2D] {
+    const tip = before.lastPoint;
+    const arriving = minus(tip, before.value(parameterAt(before, 0.99)));
+    const speed = lengthOf(after.tangentAt(0.01));
+    const way = Math.min(lengthOf(arriving) / speed, extentOf(after));
+    return [arriving, minus(after.value(after.firstParameter + way), tip)];
   }
 
   /** Where a line to the left of the curve is, and how it goes on as the parameter grows. */

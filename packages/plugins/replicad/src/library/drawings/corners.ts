@@ -65,6 +65,7 @@ export function createCorners(library: ReplicadLibrary) {
 
   function createCorner({ radius, mode = 'fillet', onMisfit }: CornerOptions): Corner {
     const size = Math.abs(radius);
+    if (isNaN(size)) throw new Error('The size of a corner must be a number, such as 2.');
     const drawByLibrary = cornerOfLibrary(size, mode);
     return (before, after) => {
       const bend = bendBetween(before, after);

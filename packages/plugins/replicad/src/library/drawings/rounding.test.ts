@@ -94,6 +94,8 @@ test.for<[string, () => Drawing, radius: number, arcs: number]>([
     0.3,
     2,
   ],
+  // Its tip turns back by exactly 180°.
+  ['a spike', () => draw().hLine(30).smoothSpline(-4, 20).hLine(-26).close(), 1, 3],
   ['a drop of one curve', () => draw().cubicBezierCurveTo([0, 0], [9, 20], [-9, 20]).done(), 1, 1],
   ['a letter', () => drawText('S', { fontSize: 40 }), 0.8, 4],
 ])('sides that bend run on into their corners: %s', ([, drawOutline, radius, arcs]) => {
