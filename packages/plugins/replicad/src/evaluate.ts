@@ -113,8 +113,12 @@ async function createGeometry(
   // Only geometric tests need these names, so the model is shown without one.
   const warnings: KernelIssue[] = [];
   const onMissing = (message: string) => void warnings.push(createModelWarning(kernelId, message));
+  const places = new Set<string>();
   for (const warning of listWarnings()) {
     const { message, location } = formatError(warning);
+    const place = JSON.stringify(location ?? message);
+    if (places.has(place)) continue; // a loop may have hundreds, and the first one tells enough
+    places.add(place);
     warnings.push({ ...createModelWarning(kernelId, message), ...(location && { location }) });
   }
   const handle = context.epochs.adopt({

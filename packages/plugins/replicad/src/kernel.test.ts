@@ -378,10 +378,10 @@ test('what holds no shape is told, and the rest is shown', async () => {
   ]);
 });
 
-test('corners that stay sharp are told at the line where they should be rounded', async () => {
+test('corners that stay sharp are told once at the line where they should be rounded', async () => {
   const { issues } = await evaluateWithOffers(`
     drawRectangle(40, 30).fillet(15);
-    return drawRectangle(40, 30).fillet(16);`);
+    return [0, 50].map((x) => drawRectangle(40, 30).translate(x, 0).fillet(16));`);
   expect(issues).toMatchObject([
     {
       severity: 'warning',
@@ -522,6 +522,11 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
       'const { radus } = { radius: 3 };\nreturn replicad.draw().hLine(9).vLine(9).closeWithCustomCorner(radus);',
     ),
     { message: 'A size is missing, or its name is misspelt.' },
+  ],
+  [
+    'a radius within an object',
+    modelOf('return replicad.drawRectangle(9, 9).fillet({ radius: 3 });'),
+    { message: 'The size of a corner must be a number, such as 2.' },
   ],
   [
     'sizes in place of corners',
