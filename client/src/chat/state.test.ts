@@ -23,6 +23,7 @@ test('what is typed stays until it is sent, also when the chats of the project a
   };
   const state = new ChatState(chats as unknown as ProjectChats, scope);
   state.draft.value = 'make it thicker';
+  expect(state.title.value).not.toBe('New chat'); // the words go to another one
   all.value = [{ id: 'first', title: 'First' }];
   expect(state.chat.value).toMatchObject({ id: 'first' });
   expect(state.draft.value).toBe('make it thicker');

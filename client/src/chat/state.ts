@@ -24,7 +24,9 @@ export class ChatState {
   /** Undefined until the chats of the project are known. */
   readonly chat = signal<Chat | undefined>(undefined);
   readonly title = computed(() => {
-    const known = this.chats.all.value?.find(({ id }) => id === this.chat.value?.id);
+    const { value: all } = this.chats.all;
+    if (!all) return 'Chats'; // what is typed now goes to the latest one
+    const known = all.find(({ id }) => id === this.chat.value?.id);
     return known ? known.title || 'Untitled chat' : 'New chat';
   });
   readonly draft = signal('');
