@@ -8,9 +8,17 @@ import { isPersonsMessage } from '../contract/whose-words.ts';
 const aboutContent =
   /holds this answer back|polic(?:y|ies)|safety|moderation|flagged|content_?filter/i;
 
-/** Whether a refusal is for what the request is about. */
+/** What DeepSeek, Alibaba and Moonshot say. They refuse pictures with the same words. */
+const aboutRisk = /content exists risk|inappropriate content|considered high risk/i;
+
+/** Whether a refusal is for what the request is about, and for no file as such. */
 export function isAboutContent(message: string): boolean {
   return aboutContent.test(message);
+}
+
+/** Whether a refusal may be for what somebody has said before. */
+export function mayBeHeldBack(message: string): boolean {
+  return isAboutContent(message) || aboutRisk.test(message);
 }
 
 /** The messages that were new in a request that was held back, as far as the person has said something else since. */
@@ -21,7 +29,7 @@ export function heldBackIn(history: History): readonly string[] {
   for (const message of history) {
     if (message.role === 'assistant') {
       if (message.metadata?.['stopReason'] === 'error') {
-        isHeldBack ||= isAboutContent(failureOfAnswer(message)?.message ?? '');
+        isHeldBack ||= mayBeHeldBack(failureOfAnswer(message)?.message ?? '');
         continue;
       }
       latest = [];

@@ -4,7 +4,7 @@
 import type { RunFailure } from '../contract/failure-diagnostic.ts';
 import type { History } from '../contract/history.ts';
 import { durableAttachmentsOf } from './attachment-budget.ts';
-import { heldBackIn, isAboutContent } from './held-back.ts';
+import { heldBackIn, isAboutContent, mayBeHeldBack } from './held-back.ts';
 
 /** What the models have refused since the project was opened. */
 export class RefusedAttachments {
@@ -91,7 +91,7 @@ export class ModelRefusals {
     // Some filters refuse as if it were for the account.
     const mayBeForContent = status === 403 || !otherRefusals.has(status);
     const forget =
-      mayBeForContent && isAboutContent(message) ? this.#learnHeldBack(history) : undefined;
+      mayBeForContent && mayBeHeldBack(message) ? this.#learnHeldBack(history) : undefined;
     if (forget) return forget;
     if (otherRefusals.has(status)) return undefined;
     const mayBeForFile = requestRefusals.has(status) && !isAboutContent(message);

@@ -137,13 +137,16 @@ test('a refusal that only seems to be about a picture costs the model none', asy
   expect(holds(agent.server.requests.at(-1)!, 'webp')).toBe(true);
 });
 
-test('a chat goes on after a wish, and after a file, that the provider’s filter reads anew each time', async () => {
-  const message = 'The prompt triggers our content management policy. Read our documentation.';
+test.each([
+  [400, 'The prompt triggers our content management policy. Read our documentation.'],
+  [400, 'Content Exists Risk'],
+  [403, 'Your input was flagged'],
+])('a chat goes on after what is refused by %i “%s”', async (status, message) => {
   const agent = await openAgent({
     rules: [
       (request) =>
         /arsenic/.test(JSON.stringify(request.body))
-          ? { status: 400, body: { error: { message, code: 'content_filter' } } }
+          ? { status, body: { error: { message } } }
           : wishOf(request) === 'Read' && request.messages.at(-1)!.role === 'user'
             ? { calls: [{ name: 'read_file', input: { targetFile: 'a' } }] }
             : { text: 'Done.' },
