@@ -19,6 +19,7 @@ test.each([
   ['Screw holes in feet', undefined],
   ['In the middle', undefined],
   ['Size (M)', undefined],
+  ['Points (m, 3)', undefined],
   ['Slot-in', undefined],
   ['Units in stock', undefined],
   ['Speed in m/s', undefined],

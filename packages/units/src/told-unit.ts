@@ -69,7 +69,7 @@ const clear = start + clearSpelling;
 const measures = 'length|width|height|depth|size|sizes|dimensions|distance|measured';
 
 const phrases = [
-  `[([]\\s*(?:in\\s+)?(?:grid\\s+)?${any}\\s*[)\\],;:]`, // "Width (cm)"
+  `[([]\\s*(?:in\\s+)?(?:grid\\s+)?(?!m\\s*,)${any}\\s*[)\\],;:]`, // "Width (cm)", but not "Points (m, 3)"
   `(?<![\\p{L}\\d])(?:in|en)\\s+(?:grid\\s+)?(?!in\\b|feet\\b)${any}`, // "From the left, in inches"
   `(?:^|\\b(?:${measures})\\s+)in\\s+(feet)${end}`, // but "Holes in feet"
   `\\bunits?\\s*(?:[:=]|are|is)\\s*(?:in\\s+)?["']?${any}`, // "Units: cm"

@@ -12,11 +12,9 @@ export interface UnitsInComments {
  * that stands for numbers in different units has none.
  */
 export function unitsInComments(
-  source: string,
+  { code, notes }: NotesApart,
   names: ReadonlySet<string>,
-  { isPython }: { readonly isPython: boolean },
 ): UnitsInComments {
-  const { code, notes } = withNotesApart(source, isPython);
   const fields = new Map<string, Set<ToldUnit>>();
   const note = (name: string, unit: ToldUnit | undefined) => {
     if (unit) fields.set(name, (fields.get(name) ?? new Set()).add(unit));
@@ -42,7 +40,8 @@ export function unitsInComments(
     const [first] = values;
     // What stands within other functions is about these.
     const isOutside = first !== undefined || !/^\s/.test(line);
-    if (!hasParameters && isOutside) all ??= unitOfMany(above, first ? everything : several);
+    const isAboutLine = first !== undefined || !beginsFile.test(line);
+    if (!hasParameters && isOutside) all ??= unitOfMany(above, isAboutLine ? everything : several);
     if (groupHeading.test(line)) ofGroup = toldUnit(captionIn.exec(line)?.[1] ?? '');
     if (!first) {
       ofParagraph = undefined;
@@ -67,8 +66,10 @@ export function unitsInComments(
   return { fields: new Map(clear.map(([name, [unit]]) => [name, unit!])), all };
 }
 
+export type NotesApart = Readonly<Record<'code' | 'notes', readonly string[]>>;
+
 /** The lines of a source without its comments, and those of its comments alone, each at its place. */
-function withNotesApart(source: string, isPython: boolean): Record<'code' | 'notes', string[]> {
+export function withNotesApart(source: string, isPython: boolean): NotesApart {
   let code = '';
   let notes = '';
   let end = 0;
@@ -101,6 +102,11 @@ const aboutParameter = /^(?:[@:]param\s+(?:\{\w+\}\s+)?)?(\w+)\s*(?:\(.*?\))?[\s
 
 /** What encloses all parameters of a script */
 const opensParameters = /\b(?:defaultParams|main)\b.*[({]\s*$/;
+
+/** What may follow a comment on the whole file. One above a table or a function is about that. */
+const beginsFile = new RegExp(
+  String.raw`^\s*$|^(?:import|from|use|include)\b|\brequire\(|${opensParameters.source}`,
+);
 
 const groupHeading = /\btype:\s*["']group["']/;
 const captionIn = /\bcaption:\s*["'](.+?)["']/;

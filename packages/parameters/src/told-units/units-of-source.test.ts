@@ -55,6 +55,8 @@ test.for<[told: object, source: string, path?: string]>([
   ],
   [{ all: 'In cm' }, '// in cm\nexport const defaultParams = {\n  width: 4, depth: 9 };', 'a.ts'],
   [{ all: 'In cm' }, 'export const defaultParams = { // cm\n  width: 4, depth: 9 };', 'a.ts'],
+  [{}, '// Sizes in inches\nconst screws = [0.25, 0.5];\n\ndefaultParams = { width: 4 };', 'a.ts'],
+  [{}, '// cube(width * 25.4);\ncube([width, depth, 3]); // or in *depth*'],
   [{}, 'export const defaultParams = { // the ways in\n  width: 4, depth: 9 };', 'a.ts'],
   [
     { width: 'In inches', depth: 'In cm' },

@@ -1,7 +1,7 @@
 import { escapeSegment, getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ParameterDeclaration } from '@zorlen/types';
 import { toldUnit, type ToldUnit } from '@zorlen/units';
-import { unitsInComments } from './units-in-comments.ts';
+import { unitsInComments, withNotesApart } from './units-in-comments.ts';
 import { unitsByFactors } from './units-by-factors.ts';
 
 /** The files whose text is read. Others hold mere geometry, and may be large. */
@@ -23,8 +23,9 @@ export async function tellUnitsOfSource(
   const names = new Set(numbersIn(schema));
   if (!languages.test(path) || names.size === 0) return declaration;
   const source = (await read()).slice(0, mostCharacters);
-  const { fields, all } = unitsInComments(source, names, { isPython: path.endsWith('.py') });
-  const told = new Map([...unitsByFactors(source, names), ...fields]);
+  const parts = withNotesApart(source, path.endsWith('.py'));
+  const { fields, all } = unitsInComments(parts, names);
+  const told = new Map([...unitsByFactors(parts.code.join('\n'), names), ...fields]);
   const describe = (
     node: PlainRecord,
     place: string,
