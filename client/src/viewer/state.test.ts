@@ -27,6 +27,7 @@ function createModel(path: string) {
     parameters: {},
     look: () => new Look(),
     leave: () => undefined,
+    reopen: () => undefined,
     choose: (look: Look, { view, instance }: PictureChoice) => {
       const picture = { view, title: view, kind: 'model', ...(instance && { instance }) } as const;
       look.shown.value = { picture: picture as never, content: new Uint8Array() };
@@ -167,7 +168,7 @@ test('what is told of a restart stays until the person changes the model', () =>
 
 test('what is told of an export stays until something else is seen and there was time to read it', () => {
   vi.useFakeTimers();
-  const { model, restarts, build } = createModel('box.scad');
+  const { model, state, restarts, build } = createModel('box.scad');
   const viewer = createViewer();
   const { status } = viewer;
   const told = () => status.ofOthers.value.message;
@@ -200,6 +201,13 @@ test('what is told of an export stays until something else is seen and there was
   }
 
   viewer.show(model);
+  state.value = { name: 'stopped', reason: 'You stopped it.' };
+  status.say('The export failed. The model isn’t being built.');
+  vi.advanceTimersByTime(10_000);
+  status.ofModel.value.action!.run();
+  build('cube(4);');
+  expect(told()).toBe('');
+
   status.notePicture(false);
   expect(told()).toBe('The model has no shapes.');
   build('cube(5);');

@@ -146,9 +146,15 @@ export class Status {
       case 'stopped':
         return {
           message: `The model isn’t being built. ${state.reason}`,
-          action: { title: 'Try again', run: () => this.#actions.reopen() },
+          action: { title: 'Try again', run: () => this.#tryAgain() },
         };
     }
+  }
+
+  /** An export that failed since nothing was being built may work after that, too. */
+  #tryAgain(): void {
+    this.#said = { at: this.#said.at };
+    this.#actions.reopen();
   }
 
   #tellTime(begun: number): void {
