@@ -44,7 +44,7 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
       return exported.map(({ name }) => name);
     },
   });
-  const status = new Status({ readInputs: () => null } as never);
+  const status = new Status({ readInputs: () => null, isClosed: () => false } as never);
   if (kind === 'drawing') await exportDrawing(model, { view: 'drawing' }, { to: 'svg', status });
   else {
     const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
@@ -67,7 +67,7 @@ test('a warning of the model doesn’t pass for the reason why its export failed
     parameters: { activeGroup: { value: 'default' } },
     export: async () => ({ success: false, issues: [holes, size] }),
   } as unknown as OpenModel;
-  const status = new Status({ readInputs: () => null } as never);
+  const status = new Status({ readInputs: () => null, isClosed: () => false } as never);
   const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
   await exportModel(model, stl as never, { status, ...more });
   expect(status.ofOthers.value.message).toBe('The export of a.scad failed. The model doesn’t fit.');

@@ -9,6 +9,7 @@ import { Look } from '../model/look.ts';
 import type { ModelState } from '../model/model-builder.ts';
 import type { PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import { notice } from '../notice/state.ts';
 import { Scope } from '../scope.ts';
 import { ViewerState } from './state.ts';
 
@@ -41,8 +42,8 @@ function createModel(path: string) {
   return { model: model as unknown as OpenModel, state, restarts, build };
 }
 
-function createViewer(pose = poseFrom(0)): ViewerState {
-  const viewer = new ViewerState(new Scope());
+function createViewer(pose = poseFrom(0), scope = new Scope()): ViewerState {
+  const viewer = new ViewerState(scope);
   viewer.view.value = { orbit: { pose } } as unknown as ModelView;
   return viewer;
 }
@@ -212,4 +213,15 @@ test('what is told of an export stays until something else is seen and there was
   expect(told()).toBe('The model has no shapes.');
   build('cube(5);');
   expect(told()).toBe('');
+});
+
+test('what becomes of an export is told though its view was closed meanwhile', () => {
+  const scope = new Scope();
+  const { status } = createViewer(undefined, scope);
+  status.begin('Exporting STL …');
+  scope.close();
+  status.begin('Choose where the STL file goes …');
+  expect(notice.value).toBeUndefined();
+  status.say('Saved box.stl.', { warnings: ['It lacks hidden parts.'] });
+  expect(notice.value?.message).toBe('Saved box.stl. It lacks hidden parts.');
 });

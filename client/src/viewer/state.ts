@@ -34,10 +34,13 @@ export class ViewerState {
     stop: () => this.model.value?.stop(),
     reopen: () => this.model.value?.reopen(),
     readInputs: () => (this.model.value ? inputsOf(this.model.value) : null),
+    isClosed: () => this.#scope.isClosed,
   });
+  readonly #scope: Scope;
   #endModel: (() => void) | undefined;
 
   constructor(scope: Scope) {
+    this.#scope = scope;
     scope.own(() => this.show(undefined));
   }
 

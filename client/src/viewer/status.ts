@@ -3,6 +3,7 @@ import { isEqual, type JsonValue } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { ModelState } from '../model/model-builder.ts';
+import { showNotice } from '../notice/state.ts';
 import { foreignCodeOf } from './allow-code.tsx';
 
 const PATIENCE_MILLISECONDS = 300; // a build that takes no longer needs no word
@@ -22,11 +23,15 @@ export interface StatusText {
   readonly warnings?: readonly string[];
 }
 
+type Result = Pick<StatusText, 'action' | 'warnings'>;
+
 export interface StatusActions {
   stop(): void;
   reopen(): void;
   /** What the model that is seen is made of. Many builds follow by themselves, and make the same once more. */
   readInputs(): JsonValue;
+  /** Whether the view is closed, where nobody sees its status any more. */
+  isClosed(): boolean;
 }
 
 /** Says what the picture can't. */
@@ -66,7 +71,7 @@ export class Status {
   notePicture(hasShapes = true): void {
     this.#hasPicture = hasShapes;
     if (hasShapes) return;
-    this.say('The model has no shapes.');
+    this.#show('The model has no shapes.');
     this.#said = { at: -Infinity }; // the next picture may have some
   }
 
@@ -99,21 +104,28 @@ export class Status {
 
   /** Says what goes on, until its end is said. */
   begin(message: string): void {
-    this.say(message);
+    this.#show(message);
     this.#isGoingOn = true;
   }
 
   /** Says what has happened, until something else is seen and there was time to read it. */
-  say(message: string, more: Pick<StatusText, 'action' | 'warnings'> = {}): void {
+  say(message: string, more: Result = {}): void {
+    this.#show(message, more);
+    const { action, warnings = [] } = more;
+    const words = [message, ...warnings].filter(Boolean).join(' ');
+    if (words && this.#actions.isClosed()) showNotice(words, ...(action ? [action] : []));
+  }
+
+  end(): void {
+    clearTimeout(this.#patience);
+  }
+
+  #show(message: string, more: Result = {}): void {
     clearTimeout(this.#reading);
     this.#said = { inputs: this.#actions.readInputs(), at: performance.now() };
     this.#isGoingOn = false;
     this.#isOfOthersOld = false;
     this.ofOthers.value = { message, ...more };
-  }
-
-  end(): void {
-    clearTimeout(this.#patience);
   }
 
   /** Ends the status of others, unless what is seen is the same as when it was said. */
@@ -122,8 +134,8 @@ export class Status {
     if (this.#isGoingOn || isEqual(inputs, this.#actions.readInputs())) return;
     clearTimeout(this.#reading);
     const left = at + READING_MILLISECONDS - performance.now();
-    if (left > 0) this.#reading = setTimeout(() => this.say(''), left);
-    else this.say('');
+    if (left > 0) this.#reading = setTimeout(() => this.#show(''), left);
+    else this.#show('');
   }
 
   #describe(state: Exclude<ModelState, { name: 'building' | 'unfinished' }>): StatusText {
