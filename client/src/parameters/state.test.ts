@@ -203,6 +203,22 @@ test('a new group begins with what is in force, though other saved values no lon
   expect([width!.value, depth!.value]).toEqual([40, 28]);
 });
 
+test('a new group has what is saved in a unit that the kernel converts', async () => {
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  const bindings = { '/width': { unit: 'mm', sourceUnitCapability: 'lengths' } };
+  const declaration = declarationOf(
+    { width: { type: 'double', minimum: 10 } },
+    { defaults: { width: 120 }, bindings },
+  );
+  state.showManifest(await compileParameterManifest(manifestInputOf(declaration)));
+  const inches = { '/width': '[in_i]' };
+  const group = { values: { width: 4 }, units: inches, sourceUnits: inches };
+  state.showRecord({ activeGroup: 'default', groups: { default: group } });
+  await state.createGroup('left');
+  const [width] = state.form.value as FormField[];
+  expect(width).toMatchObject({ value: 4, input: { unit: '[in_i]' } });
+});
+
 test('the unit in which a length is seen stays with its file, over starts and another name', async () => {
   const storage = new Map<string, string>();
   vi.stubGlobal('localStorage', {

@@ -9,12 +9,12 @@ import {
 } from '@zorlen/core';
 import {
   defaultParameterRecord,
+  fittingValues,
   ParameterAdmissionError,
   planParameterRecord,
   projectParameterField,
   savedParameterValues,
   shownParameterValues,
-  withoutMisfits,
   type FieldEdit,
   type ParameterOperation,
 } from '@zorlen/parameters';
@@ -211,8 +211,8 @@ export class ParameterState {
 
   /** The new group begins with the values that are in force. */
   async createGroup(group: string): Promise<void> {
-    const { values: saved, units = {} } = groupInForce(this.#record.value);
-    const { values } = withoutMisfits(this.#manifest.value!, saved); // the others aren't in force
+    const { units = {} } = groupInForce(this.#record.value);
+    const { values } = fittingValues(this.#manifest.value!, this.#record.value);
     const claims = Object.entries(units)
       .map(([pointer, unit]) => ({ kind: 'source-unit', group, pointer, unit }) as const)
       .filter((claim) => !('problem' in this.#plan(claim))); // the model may have lost that parameter

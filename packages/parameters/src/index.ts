@@ -53,6 +53,7 @@ export {
   type RequestedValues,
 } from './values/requested-values.ts';
 export {
+  fittingValues,
   savedParameterValues,
   shownParameterValues,
   withoutMisfits,
