@@ -12,6 +12,7 @@ test.each([
   ['Units: mm', 'mm'],
   ['In mm, 25.4 of them in inches', 'mm'],
   ['Width in inches, converted to mm', 'inches'],
+  ['Width in inches (25.4 mm per inch)', 'inches'],
   ['Tilt (°)', 'degrees'],
   ['In units of 42 mm', 'units'],
   ['For a screw of 1/4 inch', undefined],

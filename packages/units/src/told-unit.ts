@@ -100,8 +100,8 @@ export function toldUnit(
   text: string,
   { isRemark = false }: { readonly isRemark?: boolean } = {},
 ): ToldUnit | undefined {
-  const plain = text.normalize('NFKC').replace(/\s+/g, ' '); // Chinese brackets are wide
-  if (factor.test(plain)) return undefined;
+  // Chinese brackets are wide.
+  const plain = text.normalize('NFKC').replace(/\s+/g, ' ').replace(factor, '');
   const [first] = (isRemark ? remarks : phrases)
     .flatMap((phrase) => [phrase.exec(plain)].filter((match) => match !== null))
     .filter(([, spelling]) => unitSpelled(spelling!)) // "M" is a size
