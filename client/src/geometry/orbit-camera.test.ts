@@ -38,6 +38,18 @@ test('who looks at a detail goes on seeing it while the model changes', () => {
   expect(orbit.camera.position).toEqual(before);
 });
 
+test('who has put a small picture of the model aside finds it there after the next build', () => {
+  const orbit = createOrbit();
+  const plate = boxOf([80, 50, 4]);
+  orbit.follow(boundsOf(plate));
+  const { pose } = orbit;
+  const verticalSpan = pose.verticalSpan * 6;
+  orbit.pose = { ...pose, target: new Vector3(150, 0, 0), verticalSpan };
+  const before = orbit.camera.position.clone();
+  orbit.follow(boundsOf(boxOf([82, 50, 4])));
+  expect(orbit.camera.position.distanceTo(before)).toBeLessThan(1e-6);
+});
+
 test('who comes back to a model sees as much of it as before, though the picture has another form', () => {
   const orbit = createOrbit();
   const plate = boxOf([80, 50, 4]);

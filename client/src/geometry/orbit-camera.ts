@@ -184,11 +184,12 @@ export class OrbitCamera {
     const wouldBeLost =
       !before || bounds.radius < before.radius / 4 || !bounds.intersectsSphere(before);
     // Around the old middle, a large model in place of a small one, or its other half, would be small and at the side.
+    // Where the person has moved the picture to doesn't count: they would lose it with each build.
     const isAside =
       before &&
       !showsDetail &&
       (bounds.radius > before.radius * 2 ||
-        bounds.center.distanceTo(this.#controls.target) > bounds.radius);
+        bounds.center.distanceTo(before.center) > bounds.radius);
     if (!before) this.lookAtFirst(box);
     else if (wouldBeLost || isAside) this.showAll();
     else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
