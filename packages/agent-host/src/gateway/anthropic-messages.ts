@@ -1,13 +1,12 @@
 import { getOwn, isPlainRecord } from '@zorlen/core';
+import { isFilterReason } from './refusal-forms.ts';
 
-/** The ends of an answer that the client of Anthropic's form knows, or that are told as failures by their names. */
+/** The ends of an answer that the client of Anthropic's form knows, or by whose name the chat is made shorter. */
 const knownEnds: ReadonlySet<string> = new Set([
   'end_turn',
   'max_tokens',
-  'model_context_window_exceeded', // the chat is made shorter then
+  'model_context_window_exceeded',
   'pause_turn',
-  'refusal',
-  'sensitive',
   'stop_sequence',
   'tool_use',
 ]);
@@ -20,11 +19,12 @@ const otherNames: Readonly<Record<string, string>> = {
 
 /**
  * Gives the end of an answer a name that the client knows, in place. It takes any other for a failure, and a whole answer
- * would be asked for, and paid, again and again.
+ * would be asked for, and paid, again and again. Filters and errors are failures, and keep their names.
  */
 export function nameEnd(event: unknown): void {
   const delta = isPlainRecord(event) && event.type === 'message_delta' ? event.delta : undefined;
   if (!isPlainRecord(delta) || typeof delta.stop_reason !== 'string') return;
-  if (delta.stop_reason === '' || knownEnds.has(delta.stop_reason)) return;
-  delta.stop_reason = getOwn(otherNames, delta.stop_reason) ?? 'end_turn';
+  const end = delta.stop_reason.toLowerCase();
+  if (end === '' || isFilterReason(end) || end.includes('error')) return;
+  delta.stop_reason = knownEnds.has(end) ? end : (getOwn(otherNames, end) ?? 'end_turn');
 }

@@ -142,8 +142,12 @@ function statusOf(name: unknown): number | undefined {
   return Object.hasOwn(statuses, known) ? statuses[known] : undefined;
 }
 
-const filterReasons =
-  /blocklist|content_?filter|guardrail|prohibited|recitation|refusal|safety|sensitive/i;
+/** Whether an answer that ends for this reason was held back by a filter. */
+export function isFilterReason(reason: string): boolean {
+  return /blocklist|content_?filter|guardrail|prohibited|recitation|refusal|safety|sensitive/i.test(
+    reason,
+  );
+}
 
 /** Filters end an answer without an error. Few say more than that. */
 function heldBack(body: PlainRecord, { incomplete_details: cut }: PlainRecord) {
@@ -153,7 +157,7 @@ function heldBack(body: PlainRecord, { incomplete_details: cut }: PlainRecord) {
     (isPlainRecord(choice) && choice.finish_reason) ||
     (isPlainRecord(cut) && cut.reason) ||
     delta.stop_reason;
-  if (typeof reason !== 'string' || !filterReasons.test(reason)) return undefined;
+  if (typeof reason !== 'string' || !isFilterReason(reason)) return undefined;
   const { stop_details: details } = delta;
   const told = isPlainRecord(details) ? wordsOfRefusal(details.explanation) : undefined;
   const message = `The model’s provider holds this answer back${told ? `: ${told}` : '. Say it in other words, or choose another model.'}`;

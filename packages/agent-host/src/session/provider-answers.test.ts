@@ -228,6 +228,16 @@ const refusals: readonly Row[] = [
     tells: /holds this answer back: This looks like a weapon\.$/,
   },
   {
+    name: 'a filter of another server in Anthropic’s form',
+    kind: 'anthropic',
+    stream: anthropic(
+      begun,
+      { type: 'message_delta', delta: { stop_reason: 'content_filter' }, usage: {} } as never,
+      { type: 'message_stop' },
+    ),
+    tells: /holds this answer back\. Say it in other words/,
+  },
+  {
     name: 'an error of Anthropic',
     kind: 'anthropic',
     stream:
