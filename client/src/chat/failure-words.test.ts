@@ -22,6 +22,16 @@ for (const [name, failure, words] of [
     /^The provider doesn’t offer this model now\..* It says: “Model: claude-2\.”$/,
   ],
   [
+    'a wrong address isn’t taken for a model that is gone',
+    { code: 'INVALID_REQUEST', message: '404 page not found', status: 404 },
+    /^404 page not found\.$/,
+  ],
+  [
+    'a wrong address without a reason isn’t, either',
+    { code: 'INVALID_REQUEST', message: 'Qiv model gateway returned HTTP 404.', status: 404 },
+    /^Qiv model gateway returned HTTP 404\.$/,
+  ],
+  [
     'a server that answers can be reached, and its reason is told',
     { code: 'PROVIDER_UNAVAILABLE', message: 'model requires more memory', status: 500 },
     /^The model’s server can’t answer now\. It says: “Model requires more memory\.”$/,

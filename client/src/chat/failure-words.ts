@@ -83,7 +83,7 @@ export function wordsOfEnd({
 export function wordsOfFailure(failure: Failure, now = new Date()): string {
   const { code, message, status = 0, details = {} } = failure;
   const { retryAfterSeconds, resetsAt, cause } = details;
-  const known = getOwn(words, code) ?? getOwn(words, codesOfStatus[status] ?? '');
+  const known = getOwn(words, code) ?? getOwn(words, codeOfStatus(failure) ?? '');
   const isToldWell = known === undefined || cause === 'awaiting-approval';
   const isServers = status >= 400 && !withoutWords.test(message);
   const parts = [isToldWell ? reasonOf(message) : known];
@@ -100,6 +100,12 @@ export function wordsOfFailure(failure: Failure, now = new Date()): string {
     if (end > now) parts.push(`The limit ends at ${(isToday ? times : daysAndTimes).format(end)}.`);
   }
   return parts.join(' ');
+}
+
+/** Not only a model can be missing: servers say 404 of a wrong address, too. */
+function codeOfStatus({ status = 0, message }: Failure): string | undefined {
+  const isOfModel = /\bmodel\b/i.test(message) && !withoutWords.test(message);
+  return status === 404 && !isOfModel ? undefined : codesOfStatus[status];
 }
 
 /** Qiv itself waits for some minutes, so what is left to people takes hours or days. */
