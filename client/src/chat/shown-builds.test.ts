@@ -15,6 +15,9 @@ const calls = (name: string, targetFiles: readonly string[]) => {
 };
 const builds = (...models: readonly string[]) => calls('evaluate_model', models);
 const deletes = (...models: readonly string[]) => calls('delete_file', models);
+const savedOn = (branch: string): Entry => {
+  return { kind: 'saved', id: branch, revisionId: 'any', branch, paths: [] };
+};
 const done = ['holder', 'tray', 'lid', 'foot', 'trial', 'delete_file trial', 'delete_file holder'];
 const results = new Map(done.map((id) => [id, { content: {} } as ToolOutputMessage])).set(
   'broken',
@@ -22,9 +25,6 @@ const results = new Map(done.map((id) => [id, { content: {} } as ToolOutputMessa
 );
 
 test('each turn leads to the model that it built last, once it is over and where its files are seen', () => {
-  const savedOn = (branch: string): Entry => {
-    return { kind: 'saved', id: branch, revisionId: 'any', branch, paths: [] };
-  };
   const turns = [
     [words('1'), builds('holder', 'tray', 'broken'), savedOn('main')],
     [words('2'), builds('lid'), savedOn('other')],
@@ -44,4 +44,10 @@ test('what an agent built and has deleted leads nowhere', () => {
   ];
   const shown = shownBuilds(turns.flat(), results, { isRunning: false, branch: 'main' });
   expect(Array.from(shown)).toEqual(['tray', 'lid']);
+});
+
+test('what an agent has deleted on another branch is still there', () => {
+  const entries = [words('1'), builds('holder'), words('2'), deletes('holder'), savedOn('other')];
+  const shown = shownBuilds(entries, results, { isRunning: false, branch: 'main' });
+  expect(Array.from(shown)).toEqual(['holder']);
 });

@@ -11,8 +11,8 @@ interface Build {
 
 /**
  * The calls from which the person can go to the model that they built: the last one of each turn that is over, less what the
- * agent made to try something, and has deleted. What was made on another branch than that of the project's folder isn't among
- * its files.
+ * agent made to try something, and has deleted. What was made or deleted on another branch than that of the project's folder
+ * doesn't touch its files.
  */
 export function shownBuilds(
   entries: readonly Entry[],
@@ -20,14 +20,17 @@ export function shownBuilds(
   { isRunning, branch }: { readonly isRunning: boolean; readonly branch: string | undefined },
 ): ReadonlySet<string> {
   let shown: readonly Build[] = [];
+  let before = shown; // the turn
   let builds: readonly Build[] = []; // of the turn
   const endTurn = () => {
     shown = [...shown, ...builds.slice(-1)];
     builds = [];
+    before = shown;
   };
   for (const entry of entries) {
     if (entry.kind === 'words') endTurn();
-    if (entry.kind === 'saved' && (entry.branch ?? branch) !== branch) builds = [];
+    if (entry.kind === 'saved' && (entry.branch ?? branch) !== branch)
+      [shown, builds] = [before, []];
     if (entry.kind !== 'answer') continue;
     for (const block of entry.message.content) {
       if (block.type !== 'toolCall') continue;
