@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Scope } from '../scope.ts';
+import type { GivenFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import type { ProjectChats } from './chats.ts';
 import { ChatState } from './state.ts';
@@ -232,14 +233,18 @@ test('wishes that the agent was stopped before it read come back in their order'
   for (const shown of ['first', 'second']) {
     const sending = ['Drill a hole', 'Make it wider'].map((wish) => {
       state.draft.value = wish;
+      state.files.value = [{ name: wish } as GivenFile];
       return state.send();
     });
     state.draft.value = 'Then rou';
+    state.files.value = [{ name: 'Then rou' } as GivenFile];
     state.show(shown);
     stopped.resolve('The agent was stopped.');
     await Promise.all(sending);
     state.show('first');
-    expect(state.draft.value).toBe('Drill a hole\n\nMake it wider\n\nThen rou');
+    const wishes = ['Drill a hole', 'Make it wider', 'Then rou'];
+    expect(state.draft.value).toBe(wishes.join('\n\n'));
+    expect(state.files.value.map(({ name }) => name)).toEqual(wishes);
     stopped = Promise.withResolvers();
   }
 });

@@ -50,6 +50,8 @@ export class ChatState {
   readonly #files = new Map<string, readonly GivenFile[]>();
   /** With which words each draft begins that nobody got. */
   readonly #givenBack = new Map<string, string>();
+  /** Files that nobody got, of all chats. */
+  readonly #filesGivenBack = new WeakSet<GivenFile>();
   readonly #unsent: UnsentWords | undefined;
   /** What was sent, by the ids of its chats, until the agent has it. A full disk can keep it waiting. */
   readonly #sending = new Map<string, readonly string[]>();
@@ -291,13 +293,19 @@ export class ChatState {
     const [earlier, later] = splitAfter(this.#givenBack.get(chat.id) ?? '', draft);
     this.#givenBack.set(chat.id, joined(earlier, text));
     const words = joined(earlier, text, later);
+    const waiting = (isShown ? this.files.value : this.#files.get(chat.id)) ?? [];
+    const [earlierFiles = [], laterFiles = []] = [true, false].map((isBack) =>
+      waiting.filter((file) => this.#filesGivenBack.has(file) === isBack),
+    );
+    for (const file of files) this.#filesGivenBack.add(file);
+    const allFiles = [...earlierFiles, ...files, ...laterFiles];
     if (!isShown) {
       this.#drafts.set(chat.id, words);
-      this.#files.set(chat.id, [...files, ...(this.#files.get(chat.id) ?? [])]);
+      this.#files.set(chat.id, allFiles);
       return;
     }
     this.draft.value = words;
-    this.files.value = [...files, ...this.files.value];
+    this.files.value = allFiles;
     this.problem.value = problem;
   }
 }
