@@ -49,6 +49,7 @@ interface PushedGroup {
   readonly rejected: readonly RejectedRef[];
   readonly declined: readonly Rejection[];
   readonly hasMoved: boolean;
+  readonly hasTaken: boolean;
   readonly hasRecordsLeft: boolean;
   readonly refusal?: PushedRefs['refusal'];
   /** Absent where nobody could tell. */
@@ -101,6 +102,7 @@ export function createOwedPushes(options: OwedPushesOptions): SyncEffects['pushO
       })),
       declined: authored.filter(({ isDeclined }) => isDeclined),
       hasMoved: rejections.some(isLeaseLost),
+      hasTaken: rejections.length < outcomes.length,
       // Some hosts take branches only. Then the project is backed up all the same.
       hasRecordsLeft: authored.length < rejections.length,
       ...(refused && {
@@ -156,6 +158,7 @@ export function createOwedPushes(options: OwedPushesOptions): SyncEffects['pushO
     return {
       owed: entries.filter(({ ref }) => isAuthored(ref)),
       hasMoved: groups.some(({ hasMoved }) => hasMoved),
+      hasTaken: groups.some(({ hasTaken }) => hasTaken),
       hasRecordsLeft: groups.some(({ hasRecordsLeft }) => hasRecordsLeft),
       ...(declined.length > 0 && {
         declined: wordsOfDeclined(await placeNameOf(remote), declined),
@@ -171,7 +174,14 @@ function notPushed(
   refusal: NonNullable<PushedRefs['refusal']>,
 ): PushedGroup {
   const rejected = withReason(refs, refusal.reason);
-  return { rejected, declined: [], hasMoved: false, hasRecordsLeft: false, refusal };
+  return {
+    rejected,
+    declined: [],
+    hasMoved: false,
+    hasTaken: false,
+    hasRecordsLeft: false,
+    refusal,
+  };
 }
 
 const changedThere = 'Another device has changed it meanwhile.';

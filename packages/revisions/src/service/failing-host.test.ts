@@ -147,3 +147,18 @@ test('a branch that nobody may change at the host keeps no other back', async ()
   await isWhole();
   expect(there('show', 'main:plate.scad')).toBe('cube(2);');
 });
+
+test('a host that was away while nobody saved is looked at once a save reaches it', async () => {
+  const { server, write, says } = await openBackedUp();
+  server.refusal = { path: /./, status: 503 };
+  // Each time it is left alone for longer.
+  for (let looks = 0; looks < 6; looks += 1) {
+    server.requests.length = 0;
+    vi.advanceTimersByTime(5 * 60_000);
+    await eventually(() => expect(server.requests).not.toEqual([]));
+    await says({ state: 'queued', reason: 'offline' });
+  }
+  server.refusal = undefined;
+  write('plate.scad', 'sphere(1);');
+  await says({ state: 'backedUp' }); // long before the next look is due
+});

@@ -321,6 +321,8 @@ export interface PushedRefs {
   readonly declined?: string | undefined;
   /** It has something that we lack. */
   readonly hasMoved: boolean;
+  /** It has taken something just now, so it can be reached. */
+  readonly hasTaken?: boolean;
   /** Why the remote took nothing. */
   readonly refusal?: {
     readonly reason: string;

@@ -155,13 +155,24 @@ test('what fails is tried again, and a remote that refuses is left alone for a w
 
 test('a save that reaches the remote again has it looked at, too', () => {
   const refusal = { reason: 'No.', code: 'REMOTE_UNAVAILABLE' };
-  const offline = [...opened, { type: 'remoteMoved', generation: 1, refs: [] }, saved] as const;
-  const events = [...offline, failed('fetchRemote', refusal.code), pushed({ refusal }), saved];
-  expect(play(...events, pushed()).told.slice(-2)).toEqual(['pushOwed', 'fetchRemote']);
-  const back = play(...events, pushed(), fetched(), taken, pushed());
-  expect(back.facet.state).toBe('backedUp');
-  const gone = play(...events, pushed(), failed('fetchRemote', refusal.code));
-  expect(gone.told.slice(-2)).toEqual(['fetchRemote', 'wait 10000']);
+  const failedLook = failed('fetchRemote', refusal.code);
+  const offline = [
+    ...opened,
+    { type: 'remoteMoved', generation: 1, refs: [] },
+    failedLook,
+  ] as const;
+  const took = pushed({ hasTaken: true });
+  for (const events of [
+    [...offline, saved],
+    [...offline, saved, pushed({ refusal }), saved],
+  ]) {
+    expect(play(...events, took).told.slice(-2)).toEqual(['pushOwed', 'fetchRemote']);
+    expect(play(...events, took, fetched(), taken, pushed()).facet.state).toBe('backedUp');
+    const gone = play(...events, took, failedLook);
+    expect(gone.told.slice(-2)).toEqual(['fetchRemote', 'wait 10000']);
+  }
+  // Where nothing was owed, nobody has asked the remote.
+  expect(play(...offline, saved, pushed()).told.at(-1)).toBe('pushOwed');
 });
 
 test('a remote that takes long to fail gets its pauses all the same', () => {

@@ -500,7 +500,7 @@ type Output<Name extends keyof SyncEffects> = Awaited<ReturnType<SyncEffects[Nam
 function pushed(
   state: SyncState,
   serves: readonly PushRequest[],
-  { owed, hasMoved, hasRecordsLeft = false, refusal, largeFilesLeft }: PushedRefs,
+  { owed, hasMoved, hasTaken = false, hasRecordsLeft = false, refusal, largeFilesLeft }: PushedRefs,
 ): SyncDecision {
   const paths = (refusal?.error as { readonly paths?: readonly string[] } | undefined)?.paths;
   const isOverQuota = paths !== undefined;
@@ -520,7 +520,7 @@ function pushed(
   const isUntold = state.left.length > 0 || state.remote?.hasFeed === false;
   const isLookDue = isUntold && state.pushTrouble === undefined;
   // The network is back, which may have been away for long. The next look would come up to five minutes later.
-  const isBack = state.pushTrouble !== undefined && state.pullTrouble !== undefined;
+  const isBack = hasTaken && state.pullTrouble?.reason === 'offline';
   const isThere = owed.length === 0 && !largeFilesLeft;
   const outcome = isThere ? 'backedUp' : state.conflicted.length > 0 ? 'conflicted' : 'failed';
   const settled: SyncState = {
