@@ -213,7 +213,7 @@ test('wishes that the agent was stopped before it read come back in their order'
   vi.stubGlobal('localStorage', { getItem: () => null });
   const scope = new Scope();
   onTestFinished(() => scope.close());
-  let stopped = Promise.withResolvers<string>();
+  const stopped = new Map<string, (problem: string) => void>();
   const chats = {
     all: signal(['first', 'second'].map((id) => ({ id, title: id }))),
     prepareAgent: async () => undefined,
@@ -223,15 +223,20 @@ test('wishes that the agent was stopped before it read come back in their order'
         activity: signal(),
         run: signal({ name: 'working' }),
         isOutside: signal(false),
-        say: () => stopped.promise,
+        say: (wish: string) => new Promise<string>((resolve) => stopped.set(wish, resolve)),
       }) as unknown as Chat,
     askPermissions: async () => 'ask',
     branchOf: async () => undefined,
   };
   const state = new ChatState(chats as unknown as ProjectChats, scope);
   Object.assign(state, { answerer: signal({}) });
-  for (const shown of ['first', 'second']) {
-    const sending = ['Drill a hole', 'Make it wider'].map((wish) => {
+  const sent = ['Drill a hole', 'Make it wider'];
+  for (const [shown, comingBack] of [
+    ['first', sent],
+    ['second', sent],
+    ['first', sent.toReversed()], // the agent takes no files while it works, and says so at once
+  ] as const) {
+    const sending = sent.map((wish) => {
       state.draft.value = wish;
       state.files.value = [{ name: wish } as GivenFile];
       return state.send();
@@ -239,12 +244,15 @@ test('wishes that the agent was stopped before it read come back in their order'
     state.draft.value = 'Then rou';
     state.files.value = [{ name: 'Then rou' } as GivenFile];
     state.show(shown);
-    stopped.resolve('The agent was stopped.');
-    await Promise.all(sending);
+    await vi.waitFor(() => expect(stopped.size).toBe(2));
+    for (const wish of comingBack) {
+      stopped.get(wish)!('The agent was stopped.');
+      await sending[sent.indexOf(wish)];
+    }
+    stopped.clear();
     state.show('first');
-    const wishes = ['Drill a hole', 'Make it wider', 'Then rou'];
+    const wishes = [...sent, 'Then rou'];
     expect(state.draft.value).toBe(wishes.join('\n\n'));
     expect(state.files.value.map(({ name }) => name)).toEqual(wishes);
-    stopped = Promise.withResolvers();
   }
 });

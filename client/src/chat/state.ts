@@ -48,10 +48,11 @@ export class ChatState {
   readonly #look: () => Promise<ProjectSnapshot>;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
-  /** With which words each draft begins that nobody got. */
-  readonly #givenBack = new Map<string, string>();
-  /** Files that nobody got, of all chats. */
-  readonly #filesGivenBack = new WeakSet<GivenFile>();
+  /** The wishes that nobody got and with which a draft begins, by the ids of the chats. */
+  readonly #givenBack = new Map<string, readonly Wish[]>();
+  /** When files were sent, as wishes are numbered. */
+  readonly #numbers = new WeakMap<GivenFile, number>();
+  #sentWishes = 0;
   readonly #unsent: UnsentWords | undefined;
   /** What was sent, by the ids of its chats, until the agent has it. A full disk can keep it waiting. */
   readonly #sending = new Map<string, readonly string[]>();
@@ -182,6 +183,8 @@ export class ChatState {
     const isFirst = chat.run.value.name === 'none';
     if (chat.run.value.name !== 'working') this.agents.keepFor(chat.id);
     this.#sending.set(chat.id, [...(this.#sending.get(chat.id) ?? []), text]);
+    const wish = { number: (this.#sentWishes += 1), text };
+    for (const file of files) this.#numbers.set(file, wish.number);
     this.draft.value = ''; // at once, so that the next words can be typed
     this.files.value = [];
     this.problem.value = undefined;
@@ -192,7 +195,7 @@ export class ChatState {
       .catch(reasonOf);
     this.isSending.value = false;
     this.#sending.set(chat.id, withoutFirst(this.#sending.get(chat.id)!, text));
-    if (problem) this.#giveBack(chat, text, files, problem);
+    if (problem) this.#giveBack(chat, wish, files, problem);
     this.#keepUnsent(chat);
     if (!problem && isFirst) {
       // Neither keeps the agent from working when it fails.
@@ -285,20 +288,17 @@ export class ChatState {
     if (this.chat.value?.id === chatId) this.branch.value = branch;
   }
 
-  /** Words and files that nobody got can be sent again. */
-  #giveBack(chat: Chat, text: string, files: readonly GivenFile[], problem: string): void {
+  /** Words and files that nobody got can be sent again, in their order. Some come back sooner than those before them. */
+  #giveBack(chat: Chat, wish: Wish, files: readonly GivenFile[], problem: string): void {
     const isShown = this.chat.value === chat;
     const draft = (isShown ? this.draft.value : this.#drafts.get(chat.id)) ?? '';
-    // What came back before this was also sent before it.
-    const [earlier, later] = splitAfter(this.#givenBack.get(chat.id) ?? '', draft);
-    this.#givenBack.set(chat.id, joined(earlier, text));
-    const words = joined(earlier, text, later);
+    const { wishes, others } = splitDraft(draft, this.#givenBack.get(chat.id) ?? []);
+    const inOrder = [...wishes, wish].toSorted((one, other) => one.number - other.number);
+    this.#givenBack.set(chat.id, inOrder);
+    const words = joined(...inOrder.map(({ text }) => text), others);
     const waiting = (isShown ? this.files.value : this.#files.get(chat.id)) ?? [];
-    const [earlierFiles = [], laterFiles = []] = [true, false].map((isBack) =>
-      waiting.filter((file) => this.#filesGivenBack.has(file) === isBack),
-    );
-    for (const file of files) this.#filesGivenBack.add(file);
-    const allFiles = [...earlierFiles, ...files, ...laterFiles];
+    const numberOf = (file: GivenFile) => this.#numbers.get(file) ?? Number.MAX_SAFE_INTEGER;
+    const allFiles = [...waiting, ...files].toSorted((a, b) => numberOf(a) - numberOf(b));
     if (!isShown) {
       this.#drafts.set(chat.id, words);
       this.#files.set(chat.id, allFiles);
@@ -310,10 +310,18 @@ export class ChatState {
   }
 }
 
-/** Parts a draft behind the words with which it begins, if it does. */
-function splitAfter(beginning: string, draft: string): readonly [string, string] {
+/** What the person has sent at once. */
+interface Wish {
+  readonly number: number;
+  readonly text: string;
+}
+
+/** Parts a draft behind the wishes that came back, unless the person has changed them since. */
+function splitDraft(draft: string, wishes: readonly Wish[]) {
+  const beginning = joined(...wishes.map(({ text }) => text));
   const isThere = `${draft}\n\n`.startsWith(`${beginning}\n\n`);
-  return isThere ? [beginning, draft.slice(beginning.length).trimStart()] : ['', draft];
+  if (!isThere) return { wishes: [], others: draft };
+  return { wishes, others: draft.slice(beginning.length).trimStart() };
 }
 
 function joined(...texts: readonly (string | undefined)[]): string {
