@@ -26,6 +26,8 @@ export function planeThroughTurns(
   const pairs = bends.slice(1).map((bend, at) => [bends[at]!, bend] as const);
   const sum = pairs.map(([one, next]) => cross(one, next)).reduce(add, [0, 0, 0]);
   const squares = pairs.reduce((total, [one]) => total + dot(one, one), 0);
+  const pace = length(add(places[1]!, scaled(places[0]!, -1)));
+  if (Math.sqrt(squares / pairs.length) < STRAIGHT * pace) return undefined; // rounding errors may turn at any angle
   const step = Math.asin(Math.min(1, length(sum) / squares)); // the angle from place to place
   if (!(step * places.length > LEAST_TURN)) return undefined;
   const axis = scaled(sum, 1 / length(sum));
@@ -51,6 +53,7 @@ export function isInPlane({ origin, normal }: LengthwisePlane, place: Point): bo
 
 const LEAST_TURN = 2.1 * Math.PI; // more than a circle
 const BESIDE = 0.07; // of the radius
+const STRAIGHT = 1e-6; // of the way from place to place; threads bend by a hundredth of it
 
 const bendOf = (a: Point, b: Point, c: Point): Point => add(add(a, c), scaled(b, -2));
 const add = (a: Point, b: Point): Point => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
