@@ -83,10 +83,11 @@ export function runBuilder(
     imagesOf: (part) => takeShapes(builder.Modified(part)),
     simplify() {
       using built = builder.Shape();
-      const size = ballAreaOf(oc, built);
       builder.SimplifyResult(true, true, 1e-3);
       const simplified = builder.Shape();
-      if (size === 0 || Math.abs(ballAreaOf(oc, simplified) / size - 1) < 1e-6) return simplified;
+      if (simplified.IsSame(built)) return simplified;
+      const size = roundAreaOf(oc, built);
+      if (size === 0 || Math.abs(roundAreaOf(oc, simplified) / size - 1) < 1e-6) return simplified;
       simplified.delete();
       builder.Build();
       return builder.Shape();
@@ -96,15 +97,19 @@ export function runBuilder(
 }
 
 /**
- * The area of all faces on balls. Where a ball's seam divides one, OpenCascade may join its halves into a face that is
- * the rest of the ball as well.
+ * The area of all faces on balls and rings. Where a seam divides one, OpenCascade may join its halves into a face that is
+ * the rest of the ball as well. Of a whole ring it makes a face without edges, which is lost in the next operation.
  */
-function ballAreaOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
+function roundAreaOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
   let area = 0;
   for (const part of exploreShapes(oc, shape, 'TopAbs_FACE')) {
     using face = oc.TopoDS.Face(part);
     using surface = new oc.BRepAdaptor_Surface(face, false);
-    if (surface.GetType() === 'GeomAbs_Sphere') area += measureArea(oc, face).size;
+    const type = surface.GetType();
+    const isRound =
+      type === 'GeomAbs_Sphere' ||
+      (type === 'GeomAbs_Torus' && exploreShapes(oc, face, 'TopAbs_EDGE').some(() => true));
+    if (isRound) area += measureArea(oc, face).size;
   }
   return area;
 }

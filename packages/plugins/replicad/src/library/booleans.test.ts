@@ -9,7 +9,7 @@ import { loadReplicadLibrary } from './load-library.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { draw, makeBaseBox, makeCylinder, measureVolume, Plane } = library;
+const { draw, drawCircle, makeBaseBox, makeCylinder, measureVolume, Plane } = library;
 
 // OpenCascade by itself takes each of these pairs for solids that lie apart. `fixtures/try-booleans.ts` finds more.
 test.for([
@@ -36,6 +36,21 @@ test('an assembly whose parts overlap is cut out whole, and can be drilled', () 
   const drill = makeBox([2, 2, 0], [3.5, 3.5, 9]);
   expect(measureVolume(createAssembly().cut(drill))).toBeCloseTo(54 - 6.75 - 0.75);
   expect(measureVolume(createAssembly().intersect(drill))).toBeCloseTo(6.75 + 0.75);
+});
+
+test('a ring keeps its shape where others are joined to it or cut out of it', () => {
+  const ring = () =>
+    drawCircle(5).translate(30, 0).sketchOnPlane('XZ').revolve().rotate(90) as Shape3D;
+  const hub = makeCylinder(10, 10, [0, 0, -5]);
+  const spoke = makeCylinder(2, 30, [0, 0, 0], [1, 0, 0]);
+  const ringVolume = 2 * Math.PI ** 2 * 25 * 30;
+  const withSpoke = measureVolume(hub) + ringVolume + 15.1 * 4 * Math.PI; // ends of spokes are round
+  expect(measureVolume(hub.fuse(ring()).fuse(spoke)) / withSpoke).toBeCloseTo(1, 3);
+  expect(measureVolume(hub.fuse(spoke).fuse(ring())) / withSpoke).toBeCloseTo(1, 3);
+  expect(measureVolume(ring().cut(spoke)) / (ringVolume - 20 * Math.PI)).toBeCloseTo(1, 3);
+  const hollow = makeBaseBox(80, 80, 20).translateZ(-10).cut(ring()) as Shape3D;
+  const drilled = 128_000 - ringVolume - 40 * Math.PI; // its middle lies in the hollow
+  expect(measureVolume(hollow.cut(makeCylinder(2, 20, [30, 0, -10]))) / drilled).toBeCloseTo(1, 3);
 });
 
 test('a plane that almost follows a curved face divides the solid', () => {
