@@ -238,6 +238,19 @@ const refusals: readonly Row[] = [
     tells: /holds this answer back\. Say it in other words/,
   },
   {
+    name: 'an error by the name of an end, in Anthropic’s form',
+    kind: 'anthropic',
+    stream: anthropic(
+      begun,
+      { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } } as never,
+      { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: 'A' } } as never,
+      { type: 'content_block_stop', index: 0 } as never,
+      { type: 'message_delta', delta: { stop_reason: 'network_error' }, usage: {} } as never,
+      { type: 'message_stop' },
+    ),
+    tells: 'Done.', // after the agent has asked once more
+  },
+  {
     name: 'an error of Anthropic',
     kind: 'anthropic',
     stream:
