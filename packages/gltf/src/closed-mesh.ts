@@ -19,7 +19,7 @@ export function isClosedTriangleMesh(parts: readonly MeshPart[]): boolean {
  * Whether each edge is used once in either direction. It looks at one vertex after the other: at the vertices that its
  * triangles lead to, and at those that they come from. Numbering all edges took three times as long.
  */
-function isEveryEdgePaired(corners: Uint32Array, vertexCount: number): boolean {
+export function isEveryEdgePaired(corners: Uint32Array, vertexCount: number): boolean {
   const lastAt = new Int32Array(vertexCount).fill(-1); // the last corner at each vertex
   const earlierAt = new Int32Array(corners.length); // and the one before each corner at the same vertex
   for (let corner = 0; corner < corners.length; corner += 1) {

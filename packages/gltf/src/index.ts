@@ -72,8 +72,22 @@ export {
 } from './material-defaults.ts';
 export { materialInUnit } from './material-lengths.ts';
 export { exactBoundsExtras } from './exact-bounds-extras.ts';
+export {
+  bodiesOf,
+  doBodiesMeet,
+  findHollows,
+  surfaceOf,
+  withoutTwins,
+  type SurfaceBody,
+} from './mending/bodies.ts';
+export { isMereGuess } from './mending/doubts.ts';
+export { mendSurface } from './mending/mend-surface.ts';
+export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
+export { withoutBacks } from './mending/repeated-faces.ts';
+export { measureSurface, separateCorners, sizeOf, type Surface } from './mending/surface.ts';
+export { findOpposites, turnFacesAlike } from './mending/turned-faces.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
-export { isStlText, plainStl } from './plain-stl.ts';
+export { isStlText, plainStl, readStlCorners, writeStlCorners } from './plain-stl.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';
 export { openBordersOf } from './open-borders.ts';
 export { joinLines, type JoinedLine } from './join-lines.ts';

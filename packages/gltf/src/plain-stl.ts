@@ -18,6 +18,43 @@ export function plainStl(bytes: Uint8Array): Uint8Array {
   return joinBlocks(bytes, [HEADER_LENGTH, end], ...(findBlocks(view, end) ?? []));
 }
 
+/** Three corners for each triangle of a text or a plain binary file. */
+export function readStlCorners(bytes: Uint8Array): Float32Array {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  // Some binary files begin with "solid" as well: their length tells.
+  const count = bytes.length >= HEADER_LENGTH ? view.getUint32(HEADER_LENGTH - 4, true) : 0;
+  if (bytes.length !== HEADER_LENGTH + count * TRIANGLE_LENGTH) return readTextCorners(bytes);
+  const corners = new Float32Array(count * 9);
+  for (let triangle = 0; triangle < count; triangle += 1) {
+    const start = HEADER_LENGTH + triangle * TRIANGLE_LENGTH + 12; // behind the normal
+    for (let part = 0; part < 9; part += 1) {
+      corners[triangle * 9 + part] = view.getFloat32(start + part * 4, true);
+    }
+  }
+  return corners;
+}
+
+function readTextCorners(bytes: Uint8Array): Float32Array {
+  const text = new TextDecoder().decode(bytes);
+  const vertices = text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi);
+  return Float32Array.from(
+    [...vertices].flatMap(([, x, y, z]) => [Number(x), Number(y), Number(z)]),
+  );
+}
+
+/** A binary file without normals. */
+export function writeStlCorners(corners: ArrayLike<number>): Uint8Array {
+  const count = corners.length / 9;
+  const bytes = new Uint8Array(HEADER_LENGTH + count * TRIANGLE_LENGTH);
+  const view = new DataView(bytes.buffer);
+  view.setUint32(HEADER_LENGTH - 4, count, true);
+  for (let at = 0; at < corners.length; at += 1) {
+    const start = HEADER_LENGTH + Math.floor(at / 9) * TRIANGLE_LENGTH + 12;
+    view.setFloat32(start + (at % 9) * 4, corners[at]!, true);
+  }
+  return bytes;
+}
+
 /** Binary files may begin with the same word, and texts with comments. */
 export function isStlText(bytes: Uint8Array): boolean {
   const start = new TextDecoder().decode(bytes.subarray(0, 5000));

@@ -1,5 +1,5 @@
 import { messageOf } from '@zorlen/core';
-import { createEmptyGlb } from '@zorlen/gltf';
+import { createEmptyGlb, measureSurface } from '@zorlen/gltf';
 import { readCustomizer, type CustomizerOutput } from './customizer/read-customizer.ts';
 import { RunReport, type Diagnostic } from './diagnostics.ts';
 import { evaluateModel } from './evaluation/evaluate.ts';
@@ -12,7 +12,7 @@ import {
   loadGeometryKernel,
   type GeometryKernel,
 } from './geometry/kernel.ts';
-import { measureFaces, takeLooseFaces, type LooseFaces } from './geometry/loose-faces.ts';
+import { takeLooseFaces, type LooseFaces } from './geometry/loose-faces.ts';
 import { findHidingColors } from './geometry/see-through.ts';
 import { ShapeTable, type Shape } from './geometry/shapes.ts';
 import { TracedBuilder, type OriginKeys } from './geometry/traced-builder.ts';
@@ -313,7 +313,7 @@ const nothingBuilt: BuiltModel = {
 function withLooseFaces({ is2d, bodies, measures }: BuiltModel, faces: LooseFaces): BuiltModel {
   const { color, positions, triangles: indices } = faces;
   const origin = { name: 'import', owner: undefined, color };
-  const { area, volume } = measureFaces(faces);
+  const { area, volume } = measureSurface(faces);
   return {
     is2d,
     bodies: [...bodies, { owner: undefined, surfaces: [{ origin, positions, indices }] }],

@@ -1,7 +1,7 @@
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel, Point3 } from './kernel.ts';
 import { joinedTriangles } from './meshes.ts';
-import { findOpposites } from './turned-faces.ts';
+import { findOpposites } from '@zorlen/gltf';
 
 /**
  * What all solids have in common. Where some of them only touch, the library leaves faces without thickness: then it is

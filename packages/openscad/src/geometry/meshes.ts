@@ -1,3 +1,4 @@
+import { turnFacesAlike, withoutBacks } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { findCorners } from './find-corners.ts';
 import {
@@ -9,8 +10,6 @@ import {
   type TriangleMesh,
 } from './kernel.ts';
 import { fillTinyHoles } from './open-meshes.ts';
-import { withoutBacks } from './repeated-faces.ts';
-import { turnFacesAlike } from './turned-faces.ts';
 
 export const leavesGaps = 'Its faces leave gaps or overlap, so they enclose no solid.';
 
@@ -64,6 +63,14 @@ export function createExactMesh(
       corners.set(coordinates.subarray(known * 3, known * 3 + 3), corner * 3);
     }
   });
+}
+
+/** The same for triangles of a file, which are sure to enclose something. */
+export function createFileMesh(kernel: GeometryKernel, mesh: TriangleMesh): Manifold {
+  const solid = createTriangleMesh(kernel, mesh);
+  if (!solid.isEmpty()) return solid;
+  solid.delete();
+  throw new OpenMeshError(leavesGaps, mesh);
 }
 
 /** Triangles may have corners of their own where they meet: those are joined. */

@@ -52,7 +52,8 @@ function mayOverlap(one: Body, other: Body): boolean {
   );
 }
 
-function solidOf(
+/** Some of the bodies in a mesh. */
+export function solidOf(
   { Manifold, Mesh }: GeometryKernel,
   { numProp, vertProperties, triVerts, mergeFromVert, mergeToVert }: Mesh,
   bodies: readonly Body[],

@@ -1,6 +1,6 @@
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel, TriangleMesh } from '../geometry/kernel.ts';
-import { createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
+import { createFileMesh, OpenMeshError } from '../geometry/meshes.ts';
 
 /** Gives each solid of a file by the corners of its triangles, in millimetres. */
 export type SolidsReader = (file: {
@@ -33,7 +33,7 @@ export class GivenFormats {
     const meshes = this.#loaded.get(format)!(file).map(separateTriangles);
     const solids: Manifold[] = [];
     try {
-      for (const mesh of meshes) solids.push(createTriangleMesh(kernel, mesh));
+      for (const mesh of meshes) solids.push(createFileMesh(kernel, mesh));
       return kernel.Manifold.union(solids);
     } catch (error) {
       if (!(error instanceof OpenMeshError)) throw error;

@@ -435,6 +435,13 @@ test.for([
   ['overlap', [whole, pyramid(1, 0, 0, 1)], 2 * lowerThird - 31 / 27],
   ['are the same', [whole, whole], lowerThird],
   ['have a hollow with another one in it', [whole, hollow, loose], lowerThird - 0.108 + 0.004],
+  [
+    'are mirrored, with a hollow, beside another one',
+    [whole, hollow]
+      .map((body) => body.map((face) => face.toReversed()))
+      .concat([pyramid(5, 5, 0, 1)]),
+    lowerThird - 0.108 + lowerThird,
+  ],
   ['are the same and have a hollow', [whole, hollow, whole, hollow], lowerThird - 0.108],
 ] as const)('a cut goes through all bodies of a file that %s', async ([, bodies, volume]) => {
   const text = bodies.flat(2).map((corner) => `vertex ${corner.join(' ')}`);

@@ -1,7 +1,7 @@
-import { plainStl } from '@zorlen/gltf';
+import { plainStl, readStlCorners } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import { moveCorners, type GeometryKernel, type Point3 } from '../geometry/kernel.ts';
-import { createMesh, createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
+import { createFileMesh, createMesh, OpenMeshError, triangulateFace } from '../geometry/meshes.ts';
 
 type ReadMesh = (kernel: GeometryKernel, bytes: Uint8Array) => Manifold;
 
@@ -33,40 +33,13 @@ function withFewestDecimals(value: number): number {
   return value;
 }
 
-const STL_HEADER = 84;
-const STL_FACET = 50;
-
 function readStl(kernel: GeometryKernel, file: Uint8Array): Manifold {
-  const bytes = plainStl(file);
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  // Some binary files begin with "solid" as well: their length tells.
-  const count = bytes.length >= STL_HEADER ? view.getUint32(80, true) : 0;
-  const isBinary = bytes.length === STL_HEADER + count * STL_FACET;
-  const positions = isBinary ? readBinaryFacets(view, count) : readTextFacets(bytes);
+  const positions = readStlCorners(plainStl(file));
   if (positions.length % 9 !== 0) {
     throw new OpenMeshError("One of its triangles doesn't have three corners.");
   }
   const triangles = new Uint32Array(positions.length / 3).map((_, corner) => corner);
-  return createTriangleMesh(kernel, { positions, triangles });
-}
-
-function readBinaryFacets(view: DataView, count: number): Float32Array {
-  const positions = new Float32Array(count * 9);
-  for (let facet = 0; facet < count; facet += 1) {
-    const start = STL_HEADER + facet * STL_FACET + 12; // behind the normal
-    for (let part = 0; part < 9; part += 1) {
-      positions[facet * 9 + part] = view.getFloat32(start + part * 4, true);
-    }
-  }
-  return positions;
-}
-
-function readTextFacets(bytes: Uint8Array): Float32Array {
-  const text = new TextDecoder().decode(bytes);
-  const vertices = text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi);
-  return Float32Array.from(
-    [...vertices].flatMap(([, x, y, z]) => [Number(x), Number(y), Number(z)]),
-  );
+  return createFileMesh(kernel, { positions, triangles });
 }
 
 function readOff(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
@@ -90,7 +63,7 @@ function readOff(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
     const [corners = 0, ...rest] = line.trim().split(/\s+/).map(Number);
     return rest.slice(0, corners);
   });
-  return createMesh(kernel, points, faces);
+  return createFaces(kernel, points, faces);
 }
 
 function readObj(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
@@ -104,7 +77,23 @@ function readObj(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
     const corners = parts.map((part) => Number.parseInt(part, 10));
     faces.push(corners.map((corner) => (corner < 0 ? points.length + corner : corner - 1)));
   }
-  return createMesh(kernel, points, faces);
+  return createFaces(kernel, points, faces);
+}
+
+/** Faces with backs that don't quite meet enclose nothing, but were meant to. */
+function createFaces(
+  kernel: GeometryKernel,
+  points: readonly Point3[],
+  faces: readonly (readonly number[])[],
+): Manifold {
+  const solid = createMesh(kernel, points, faces);
+  if (!solid.isEmpty()) return solid;
+  solid.delete();
+  const triangles = faces.flatMap((face) => triangulateFace(kernel, points, face));
+  return createFileMesh(kernel, {
+    positions: Float32Array.from(points.flat()),
+    triangles: Uint32Array.from(triangles),
+  });
 }
 
 function linesOf(bytes: Uint8Array): string[] {

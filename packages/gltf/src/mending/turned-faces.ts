@@ -1,13 +1,13 @@
-import type { TriangleMesh } from './kernel.ts';
+import type { Surface } from './surface.ts';
 
 /**
  * Turns triangles until neighbours agree which side is outside, since authors wind a face the wrong way round now and
  * then. Undefined if there is nothing to turn, or an edge that doesn't join two triangles.
  */
 export function turnFacesAlike(
-  { positions, triangles }: TriangleMesh,
+  { positions, triangles }: Surface,
   { mayHaveGaps = false } = {},
-): TriangleMesh | undefined {
+): Surface | undefined {
   const opposite = findOpposites(triangles, { mayHaveGaps });
   if (opposite === undefined) return undefined;
   const isTurned = new Map<number, boolean>(); // by the first corner of each triangle
@@ -42,8 +42,8 @@ export function turnFacesAlike(
 }
 
 /**
- * For the edge behind each corner, the corner before the same edge of the other triangle, or −1 at a gap. Undefined where
- * an edge doesn't join two triangles. A table of our own, since a Map takes five times as long for a million edges.
+ * For the edge behind each corner, the corner before the same edge of the other triangle, or −1 at a gap and where more
+ * than two meet. Undefined if neither may be. A table of our own, since a Map takes five times as long for a million edges.
  */
 export function findOpposites(
   triangles: Uint32Array,
@@ -53,6 +53,7 @@ export function findOpposites(
   const mask = 2 ** Math.ceil(Math.log2(triangles.length + 1)) - 1;
   const firstOf = new Int32Array(mask + 1).fill(-1);
   const nextOf = new Int32Array(triangles.length);
+  const crowded: number[] = [];
   let openCount = 0;
   for (let corner = 0; corner < triangles.length; corner += 1) {
     const from = triangles[corner]!;
@@ -70,11 +71,19 @@ export function findOpposites(
       firstOf[place] = corner;
       openCount += 1;
     } else {
-      if (opposite[other] !== -1) return undefined;
+      if (opposite[other] !== -1) {
+        if (!mayHaveGaps) return undefined;
+        crowded.push(other, corner);
+        continue;
+      }
       opposite[corner] = other;
       opposite[other] = corner;
       openCount -= 1;
     }
+  }
+  for (const corner of crowded) {
+    if (opposite[corner] !== -1) opposite[opposite[corner]!] = -1;
+    opposite[corner] = -1;
   }
   return openCount === 0 || mayHaveGaps ? opposite : undefined;
 }

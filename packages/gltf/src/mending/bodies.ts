@@ -1,0 +1,131 @@
+import { createGroups } from '../groups.ts';
+import type { Point, Surface } from './surface.ts';
+
+/** What a connected part of a surface encloses. */
+export interface SurfaceBody {
+  /** The first corner of each. */
+  readonly triangles: number[];
+  /** Negative where the faces look inwards. */
+  volume: number;
+  readonly min: Point;
+  readonly max: Point;
+}
+
+/** The triangles of a body alone. */
+export function surfaceOf({ positions, triangles }: Surface, body: SurfaceBody): Surface {
+  const own = new Uint32Array(body.triangles.length * 3);
+  for (const [at, first] of body.triangles.entries()) {
+    own.set(triangles.subarray(first, first + 3), at * 3);
+  }
+  return { positions, triangles: own };
+}
+
+export function bodiesOf({ positions, triangles }: Surface): SurfaceBody[] {
+  const groups = createGroups(positions.length / 3);
+  for (const [at, corner] of triangles.entries()) {
+    groups.join(corner, triangles[at - (at % 3)]!);
+  }
+  const bodies = new Map<number, SurfaceBody>();
+  for (let first = 0; first < triangles.length; first += 3) {
+    const body = bodies.getOrInsertComputed(groups.groupOf(triangles[first]!), () => ({
+      triangles: [],
+      volume: 0,
+      min: [Infinity, Infinity, Infinity],
+      max: [-Infinity, -Infinity, -Infinity],
+    }));
+    body.triangles.push(first);
+    const [a, b, c] = [0, 1, 2].map((corner) => {
+      const at = triangles[first + corner]! * 3;
+      return positions.subarray(at, at + 3);
+    });
+    for (let axis = 0; axis < 3; axis += 1) {
+      const [y, z] = [(axis + 1) % 3, (axis + 2) % 3];
+      body.volume += (a![axis]! * (b![y]! * c![z]! - b![z]! * c![y]!)) / 6;
+      body.min[axis] = Math.min(body.min[axis]!, a![axis]!, b![axis]!, c![axis]!);
+      body.max[axis] = Math.max(body.max[axis]!, a![axis]!, b![axis]!, c![axis]!);
+    }
+  }
+  return [...bodies.values()];
+}
+
+interface MeasuredBody {
+  readonly volume: number;
+  readonly min: readonly number[];
+  readonly max: readonly number[];
+}
+
+/**
+ * Those bodies that are hollows, each with the body that it is in: they look the other way than the outermost one around
+ * them. Which way that looks says nothing, since programs turn whatever they mirror inside out.
+ */
+export function findHollows<Body extends MeasuredBody>(bodies: readonly Body[]): Map<Body, Body> {
+  const filled: Body[] = []; // from the largest to the smallest
+  const hollows = new Map<Body, Body>();
+  for (const body of bodies.toSorted((one, other) => sizeOf(other) - sizeOf(one))) {
+    const outermost = filled.find((other) => isWithin(body, other));
+    if (outermost === undefined || outermost.volume > 0 === body.volume > 0) filled.push(body);
+    else
+      hollows.set(
+        body,
+        filled.findLast((other) => isWithin(body, other))!,
+      );
+  }
+  return hollows;
+}
+
+function sizeOf({ volume }: MeasuredBody): number {
+  return Math.abs(volume);
+}
+
+function isWithin(body: MeasuredBody, other: MeasuredBody): boolean {
+  return [0, 1, 2].every(
+    (axis) => body.min[axis]! >= other.min[axis]! && body.max[axis]! <= other.max[axis]!,
+  );
+}
+
+/** Whether the boxes around any of them have room in common. */
+export function doBodiesMeet(bodies: readonly MeasuredBody[]): boolean {
+  const fromLeft = bodies.toSorted((one, other) => one.min[0]! - other.min[0]!);
+  return fromLeft.some((body, at) => {
+    for (let next = at + 1; next < fromLeft.length; next += 1) {
+      const other = fromLeft[next]!;
+      if (other.min[0]! > body.max[0]!) return false;
+      const isBeside = [1, 2].some(
+        (axis) => other.min[axis]! > body.max[axis]! || body.min[axis]! > other.max[axis]!,
+      );
+      if (!isBeside) return true;
+    }
+    return false;
+  });
+}
+
+const SAME = 1e-4; // the share by which two of the same body may differ
+
+/** Each body once. Some files have all of them twice, the second ones a hair beside the first. */
+export function withoutTwins<Body extends MeasuredBody>(bodies: readonly Body[]): Body[] {
+  const twins = new Set<Body>();
+  const fromLeft = bodies.toSorted((one, other) => one.min[0]! - other.min[0]!);
+  for (const [at, body] of fromLeft.entries()) {
+    if (twins.has(body)) continue;
+    const end = body.min[0]! + SAME * lengthOf(body);
+    for (let next = at + 1; next < fromLeft.length && fromLeft[next]!.min[0]! <= end; next += 1) {
+      if (areTwins(body, fromLeft[next]!)) twins.add(fromLeft[next]!);
+    }
+  }
+  return bodies.filter((body) => !twins.has(body));
+}
+
+function areTwins(one: MeasuredBody, other: MeasuredBody): boolean {
+  const size = lengthOf(one);
+  const isNear = (a: readonly number[], b: readonly number[]) =>
+    a.every((value, axis) => Math.abs(value - b[axis]!) <= SAME * size);
+  return (
+    Math.abs(one.volume - other.volume) <= SAME * Math.abs(one.volume) &&
+    isNear(one.min, other.min) &&
+    isNear(one.max, other.max)
+  );
+}
+
+function lengthOf({ min, max }: MeasuredBody): number {
+  return Math.max(...max.map((most, axis) => most - min[axis]!));
+}

@@ -1,0 +1,115 @@
+import { createGroups } from '../groups.ts';
+import { nextCornerOf } from '../number-edges.ts';
+import { openCornersOf } from './open-edges.ts';
+import type { Surface } from './surface.ts';
+
+/** Makes one of corners that lie this close together, where the surface is open. */
+export function joinOpenCorners(surface: Surface, distance: number): Surface {
+  const { positions, triangles } = surface;
+  const groups = createGroups(positions.length / 3);
+  const points = openPointsOf(surface);
+  let hasJoined = false;
+  for (const [index, point] of points.entries()) {
+    const at = point * 3;
+    for (let next = index + 1; next < points.length; next += 1) {
+      const other = points[next]! * 3;
+      if (positions[other]! - positions[at]! > distance) break;
+      const apart = Math.hypot(
+        positions[other]! - positions[at]!,
+        positions[other + 1]! - positions[at + 1]!,
+        positions[other + 2]! - positions[at + 2]!,
+      );
+      if (apart > distance) continue;
+      groups.join(points[next]!, point);
+      hasJoined = true;
+    }
+  }
+  if (!hasJoined) return surface;
+  return { positions, triangles: triangles.map((point) => groups.groupOf(point)) };
+}
+
+const MOST_CUTS = 20; // of one triangle: each takes a look at all
+const MOST_OPEN = 20_000; // edges: where there are more, most corners don't meet, and the time grows with their square
+
+/** Divides triangles where their neighbours have corners in the middle of an edge. */
+export function splitOpenEdges(surface: Surface, distance: number): Surface {
+  let divided = surface;
+  for (let cut = 0; cut < MOST_CUTS; cut += 1) {
+    const next = splitOnce(divided, distance);
+    if (next === undefined) break;
+    divided = next;
+  }
+  return divided;
+}
+
+function splitOnce(surface: Surface, distance: number): Surface | undefined {
+  const { positions, triangles } = surface;
+  const open = openCornersOf(surface);
+  if (open.length > MOST_OPEN) return undefined;
+  const points = openPointsOf(surface);
+  const middles = new Map<number, { readonly corner: number; readonly point: number }>(); // by triangle
+  for (const corner of open) {
+    const triangle = Math.floor(corner / 3);
+    if (middles.has(triangle)) continue;
+    const [from, to] = [triangles[corner]!, triangles[nextCornerOf(corner)]!];
+    const apex = triangles[nextCornerOf(nextCornerOf(corner))]!;
+    const point = findBetween(positions, points, from, to, distance);
+    if (point !== undefined && point !== apex) middles.set(triangle, { corner, point });
+  }
+  if (middles.size === 0) return undefined;
+  const parts: number[] = [];
+  const divided = triangles.slice();
+  for (const { corner, point } of middles.values()) {
+    const next = nextCornerOf(corner);
+    parts.push(point, triangles[next]!, triangles[nextCornerOf(next)]!);
+    divided[next] = point;
+  }
+  return { positions, triangles: Uint32Array.from([...divided, ...parts]) };
+}
+
+/** One of the points that lie on the line between two others. */
+function findBetween(
+  positions: Float32Array,
+  points: readonly number[],
+  from: number,
+  to: number,
+  distance: number,
+): number | undefined {
+  const start = positions.subarray(from * 3, from * 3 + 3);
+  const way = positions.subarray(to * 3, to * 3 + 3).map((value, axis) => value - start[axis]!);
+  const length = Math.hypot(...way);
+  const least = Math.min(start[0]!, start[0]! + way[0]!) - distance;
+  const most = Math.max(start[0]!, start[0]! + way[0]!) + distance;
+  for (let at = firstFrom(positions, points, least); at < points.length; at += 1) {
+    const point = points[at]!;
+    const [x, y, z] = [0, 1, 2].map((axis) => positions[point * 3 + axis]! - start[axis]!);
+    if (x! + start[0]! > most) return undefined;
+    if (point === from || point === to) continue;
+    const along = (x! * way[0]! + y! * way[1]! + z! * way[2]!) / length;
+    if (along <= distance || along >= length - distance) continue;
+    const [u, v, w] = way.map((part) => (part * along) / length);
+    if (Math.hypot(x! - u!, y! - v!, z! - w!) <= distance) return point;
+  }
+  return undefined;
+}
+
+/** The first of the points, which are sorted by x, that lies as far as this. */
+function firstFrom(positions: Float32Array, points: readonly number[], x: number): number {
+  let [low, high] = [0, points.length];
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (positions[points[middle]! * 3]! < x) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** The ends of open edges, by x. */
+function openPointsOf(surface: Surface): number[] {
+  const { positions, triangles } = surface;
+  const ends = openCornersOf(surface).flatMap((corner) => [
+    triangles[corner]!,
+    triangles[nextCornerOf(corner)]!,
+  ]);
+  return [...new Set(ends)].toSorted((a, b) => positions[a * 3]! - positions[b * 3]!);
+}

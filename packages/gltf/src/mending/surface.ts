@@ -1,0 +1,58 @@
+/** A place that can be changed. */
+export type Point = [x: number, y: number, z: number];
+
+/** Triangles that share their corners. */
+export interface Surface {
+  /** x, y and z of each corner. */
+  readonly positions: Float32Array;
+  /** Three corners for each triangle, counter-clockwise as seen from outside. */
+  readonly triangles: Uint32Array;
+}
+
+/** Three corners for each triangle, one after the other. */
+export function separateCorners({ positions, triangles }: Surface): Float32Array {
+  const corners = new Float32Array(triangles.length * 3);
+  for (const [at, corner] of triangles.entries()) {
+    corners.set(positions.subarray(corner * 3, corner * 3 + 3), at * 3);
+  }
+  return corners;
+}
+
+/** The longest side of the box around the corners. */
+export function sizeOf(surface: Pick<Surface, 'positions'>): number {
+  const { min, max } = boxOf(surface);
+  return Math.max(...max.map((most, axis) => most - min[axis]!));
+}
+
+function boxOf({ positions }: Pick<Surface, 'positions'>): { min: Point; max: Point } {
+  const min: Point = [Infinity, Infinity, Infinity];
+  const max: Point = [-Infinity, -Infinity, -Infinity];
+  for (const [at, coordinate] of positions.entries()) {
+    min[at % 3] = Math.min(min[at % 3]!, coordinate);
+    max[at % 3] = Math.max(max[at % 3]!, coordinate);
+  }
+  return { min, max };
+}
+
+/** The volume holds as far as the faces nearly enclose one. It is the same wherever they stand. */
+export function measureSurface({ positions, triangles }: Surface): {
+  readonly area: number;
+  readonly volume: number;
+} {
+  let [area, volume] = [0, 0];
+  const { min, max } = boxOf({ positions });
+  const middle = min.map((least, axis) => (least + max[axis]!) / 2);
+  const cornerAt = (corner: number) => {
+    const at = triangles[corner]! * 3;
+    return middle.map((middleAt, axis) => positions[at + axis]! - middleAt) as Point;
+  };
+  for (let corner = 0; corner < triangles.length; corner += 3) {
+    const [a, b, c] = [cornerAt(corner), cornerAt(corner + 1), cornerAt(corner + 2)];
+    const [ux, uy, uz] = [b[0] - a[0], b[1] - a[1], b[2] - a[2]];
+    const [vx, vy, vz] = [c[0] - a[0], c[1] - a[1], c[2] - a[2]];
+    const normal = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx] as const;
+    area += Math.hypot(...normal) / 2;
+    volume += (a[0] * normal[0] + a[1] * normal[1] + a[2] * normal[2]) / 6;
+  }
+  return { area, volume };
+}
