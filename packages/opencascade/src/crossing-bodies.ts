@@ -1,4 +1,4 @@
-import { createGroups, type Bounds } from '@zorlen/gltf';
+import { createGroups, findHollows, withoutTwins, type Bounds } from '@zorlen/gltf';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import { combineSolids } from './booleans/combine-solids.ts';
 import { measureVolume } from './booleans/measures.ts';
@@ -17,35 +17,45 @@ export interface Body {
 const TINY = 1e-6; // the share of a body that rounded corners put into another one which it only touches
 
 /**
- * Joins bodies that cross, as files have them that were only put together. Gives nothing if none do. The scope gets what
- * is made.
+ * Joins bodies that cross or lie in one another, as files have them that were only put together. Gives nothing if none do.
+ * The scope gets what is made.
  */
 export function joinCrossingBodies(
   oc: OpenCascadeInstance,
-  bodies: readonly Body[],
+  all: readonly Body[],
   scope: DisposableStack,
 ): TopoDS_Shape[] | undefined {
+  const measured = new Map(
+    all.map((body) => [{ ...body.box, volume: body.isInward ? -body.volume : body.volume }, body]),
+  );
+  const distinct = withoutTwins([...measured.keys()]);
+  const bodies = distinct.map((one) => measured.get(one)!);
   const { crossings, isWithin } = compare(oc, bodies);
-  if (crossings.length === 0) return undefined;
   const combine = (kind: 'cut' | 'fuse', part: TopoDS_Shape, tools: readonly TopoDS_Shape[]) =>
     tools.length === 0
       ? part
       : scope.use(combineSolids(oc, kind, part, tools, { simplify: true }).shape);
 
-  const hollows = bodies.filter(
-    (body) => body.isInward && bodies.some((other) => !other.isInward && isWithin(body, other)),
+  const hollows = Array.from(findHollows(distinct).keys(), (one) => measured.get(one)!).filter(
+    (hollow) => bodies.some((other) => isWithin(hollow, other)),
   );
+  const filled = bodies.filter((body) => !hollows.includes(body));
+  const nested = filled.flatMap((one) =>
+    filled.filter((other) => isWithin(one, other)).map((other) => [one, other] as const),
+  );
+  const isOneByOne = bodies.length === all.length && nested.length === 0;
+  if (crossings.length === 0 && isOneByOne) return undefined;
+
   const groups = createGroups(bodies.length);
-  for (const pair of crossings) {
-    if (pair.some((body) => hollows.includes(body))) continue;
-    const [one, other] = pair.map((body) => bodies.indexOf(body));
-    groups.join(one!, other!);
+  for (const [one, other] of [...crossings, ...nested]) {
+    if ([one, other].some((body) => hollows.includes(body))) continue;
+    const isLoose = hollows.some((hollow) => isWithin(one, hollow) && isWithin(hollow, other));
+    if (!isLoose) groups.join(bodies.indexOf(one), bodies.indexOf(other));
   }
   const solids = new Map<number, TopoDS_Shape[]>();
-  for (const [at, body] of bodies.entries()) {
-    if (hollows.includes(body)) continue;
+  for (const body of filled) {
     const holes = hollows.filter((hollow) => isWithin(hollow, body)).map(({ solid }) => solid);
-    const group = solids.getOrInsertComputed(groups.groupOf(at), () => []);
+    const group = solids.getOrInsertComputed(groups.groupOf(bodies.indexOf(body)), () => []);
     group.push(combine('cut', body.solid, holes));
   }
   return Array.from(solids.values(), ([first, ...others]) => combine('fuse', first!, others));

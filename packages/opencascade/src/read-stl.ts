@@ -1,18 +1,66 @@
-import { plainStl } from '@zorlen/gltf';
+import {
+  bodiesOf,
+  doBodiesMeet,
+  mendTriangles,
+  plainStl,
+  readStlCorners,
+  separateCorners,
+  surfaceOf,
+  weldCorners,
+  writeStlCorners,
+  type Surface,
+} from '@zorlen/gltf';
 import type { TopoDS_Shape, TopoDS_Shell } from 'replicad-opencascadejs';
 import { withScratchFile } from './brep-bytes.ts';
 import { measureVolume } from './booleans/measures.ts';
+import { putTogether } from './booleans/steps.ts';
 import { joinCrossingBodies, type Body } from './crossing-bodies.ts';
 import { roughBoundsOf } from './exact-bounds.ts';
 import { exploreShapes } from './explore-shapes.ts';
 import type { OpenCascadeInstance } from './instance.ts';
 
-/** The solids of an STL file, with triangles joined to flat faces. The caller owns them. */
-export function readStl(oc: OpenCascadeInstance, bytes: Uint8Array): TopoDS_Shape {
+/**
+ * The solids of an STL file, with triangles joined to flat faces. The caller owns them. Larger holes are closed only where
+ * somebody is told of them.
+ */
+export function readStl(
+  oc: OpenCascadeInstance,
+  bytes: Uint8Array,
+  tellOfHoles?: () => void,
+): TopoDS_Shape {
+  using scope = new DisposableStack();
+  const shells = withoutFaults(plainStl(bytes), tellOfHoles).flatMap((file) =>
+    readShells(oc, file, scope),
+  );
+  return makeSolids(oc, shells, scope);
+}
+
+/**
+ * Sewing leaves faces out that nearly meet, takes doubled ones for solids of their own, and moves faces of bodies that
+ * overlap. So those come as a file for each.
+ */
+function withoutFaults(bytes: Uint8Array, tellOfHoles?: () => void): Uint8Array[] {
+  const corners = readStlCorners(bytes);
+  const mended = mendTriangles(corners);
+  const isMended = mended !== undefined && (!mended.isGuessed || tellOfHoles !== undefined);
+  if (isMended && mended.isGuessed) tellOfHoles?.();
+  const surface = isMended ? mended : weldCorners(corners);
+  const bodies = bodiesOf(surface);
+  const write = (one: Surface) => writeStlCorners(separateCorners(one));
+  if (doBodiesMeet(bodies)) return bodies.map((body) => write(surfaceOf(surface, body)));
+  return [isMended ? write(mended) : bytes];
+}
+
+/** The closed surfaces of a file, of which the scope takes care. */
+function readShells(
+  oc: OpenCascadeInstance,
+  bytes: Uint8Array,
+  scope: DisposableStack,
+): TopoDS_Shell[] {
   using triangles = new oc.TopoDS_Shape();
   using reader = new oc.StlAPI_Reader();
   const isRead = withScratchFile(oc, (path) => {
-    oc.FS.writeFile(path, plainStl(bytes)); // its reader breaks down at a second block without a title
+    oc.FS.writeFile(path, bytes);
     return reader.Read(triangles, path);
   });
   if (!isRead) throw new Error('This is no STL file with triangles.');
@@ -24,25 +72,24 @@ export function readStl(oc: OpenCascadeInstance, bytes: Uint8Array): TopoDS_Shap
   using unifier = new oc.ShapeUpgrade_UnifySameDomain(sewn, true, true, false);
   unifier.Build();
   using surface = unifier.Shape();
-  return makeSolids(oc, surface);
-}
-
-function makeSolids(oc: OpenCascadeInstance, surface: TopoDS_Shape): TopoDS_Shape {
-  using scope = new DisposableStack();
-  const shells = Array.from(exploreShapes(oc, surface, 'TopAbs_SHELL'), (shell) =>
+  return Array.from(exploreShapes(oc, surface, 'TopAbs_SHELL'), (shell) =>
     scope.use(oc.TopoDS.Shell(shell)),
   );
+}
+
+function makeSolids(
+  oc: OpenCascadeInstance,
+  shells: readonly TopoDS_Shell[],
+  scope: DisposableStack,
+): TopoDS_Shape {
   const bodies = shells.map((shell) => makeBody(oc, shell));
   if (bodies.length === 1) return bodies[0]!.solid;
   for (const { solid } of bodies) scope.use(solid);
-  using maker = new oc.BRepBuilderAPI_MakeSolid();
   const areClosed = shells.every((shell) => oc.BRep_Tool.IsClosed(shell));
-  const joined = (areClosed ? joinCrossingBodies(oc, bodies, scope) : undefined)?.flatMap((solid) =>
-    Array.from(exploreShapes(oc, solid, 'TopAbs_SHELL'), (shell) =>
-      scope.use(oc.TopoDS.Shell(shell)),
-    ),
-  );
-  for (const shell of joined ?? shells) maker.Add(shell);
+  const joined = areClosed ? joinCrossingBodies(oc, bodies, scope) : undefined;
+  if (joined) return putTogether(oc, joined).shape;
+  using maker = new oc.BRepBuilderAPI_MakeSolid();
+  for (const shell of shells) maker.Add(shell);
   using all = maker.Solid();
   using fixer = new oc.ShapeFix_Solid(all); // tells hollows from solids of their own
   fixer.Perform();

@@ -1,5 +1,6 @@
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { answered, type Call } from './routing.ts';
+import { listenWhileReading, warnOfModel } from './warnings.ts';
 
 const unknown = new Error('No file with these bytes was read before.');
 
@@ -28,8 +29,11 @@ export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call)
       if (error !== unknown) throw error;
     }
     getOC().Interface_Static.SetCVal('xstep.cascade.unit', 'MM'); // an export may have left another
-    const solid = await read(file);
-    return remember(bytes, () => solid);
+    const { result: solid, warnings } = await listenWhileReading(async () => read(file));
+    return remember(bytes, () => {
+      warnings.forEach(warnOfModel); // also when the solid is used again
+      return solid;
+    });
   };
   return (imported) => {
     refuseFileName(op, imported); // not in a promise, which some models forget to await

@@ -250,6 +250,31 @@ test('bodies of an STL file that cross are joined, with their hollows left empty
   }
 });
 
+test('bodies of an STL file that lie in one another are one solid, but for hollows', async () => {
+  const block = (size: number, x = 0) =>
+    makeBaseBox(size, size, size).translate(x, 0, 10 - size / 2) as Shape3D;
+  for (const [parts, volume] of [
+    [[block(20), block(10)], 8000],
+    [[block(20).cut(block(10)), block(2)], 7000 + 8],
+    [[block(20), block(20, 1e-4)], 8000],
+  ] as const) {
+    const solid = (await importSTL(makeCompound([...parts]).blobSTL({ binary: true }))) as Shape3D;
+    expect(measureVolume(solid)).toBeCloseTo(volume, 1);
+    const left = solid.cut(makeBaseBox(20, 20, 20).translate(10, 0, 0) as Shape3D);
+    expect(measureVolume(left)).toBeCloseTo(volume / 2, 1);
+  }
+});
+
+test('an STL file whose corners are a hair apart is a solid', async () => {
+  const file = await makeBaseBox(20, 20, 20).blobSTL({ binary: true }).arrayBuffer();
+  const view = new DataView(file);
+  for (let corner = 0; corner < 36; corner += 1) {
+    const at = 84 + Math.floor(corner / 3) * 50 + 12 + (corner % 3) * 12;
+    view.setFloat32(at, view.getFloat32(at, true) + 0.0005 * (corner % 2), true);
+  }
+  expect(measureVolume((await importSTL(new Blob([file]))) as Shape3D)).toBeCloseTo(8000, 0);
+});
+
 test('an STL file may have a second block without a title', async () => {
   const [first, second] = await Promise.all(
     [0, 20].map((x) =>

@@ -1,5 +1,9 @@
 import { readStl, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { warnOfModel } from './warnings.ts';
+
+const holesClosed =
+  'The surface of an imported STL file has holes. They were closed with flat faces: look whether that is right.';
 
 /** Reads STL files as solids. The library expects a closed shell from OpenCascade, which gives it single triangles. */
 export function createStlImport({ cast, getOC }: ReplicadLibrary): ReplicadLibrary['importSTL'] {
@@ -7,6 +11,7 @@ export function createStlImport({ cast, getOC }: ReplicadLibrary): ReplicadLibra
     using solids = readStl(
       getOC() as OpenCascadeInstance,
       new Uint8Array(await file.arrayBuffer()),
+      () => warnOfModel(holesClosed),
     );
     return cast(solids);
   };

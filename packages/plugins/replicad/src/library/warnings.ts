@@ -24,3 +24,13 @@ export function listenToWarnings<Result>(operation: () => Result): {
   const result = operation();
   return { result, warnings: texts.slice(start) };
 }
+
+/** The same for a file, which takes a while. */
+export async function listenWhileReading<Result>(read: () => Promise<Result>): Promise<{
+  readonly result: Result;
+  readonly warnings: readonly string[];
+}> {
+  const start = texts.length;
+  const result = await read();
+  return { result, warnings: texts.slice(start) };
+}

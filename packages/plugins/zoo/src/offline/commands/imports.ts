@@ -2,6 +2,7 @@ import type { InputFormat3d } from '@kittycad/lib';
 import { ObjContent } from '@zorlen/assimp-plugin/obj-content';
 import { readPlyTriangles } from '@zorlen/assimp-plugin/ply';
 import { messageOf } from '@zorlen/core';
+import { writeStlCorners } from '@zorlen/gltf';
 import { readStl, remakeSeams, withScratchFile } from '@zorlen/opencascade';
 import type { OfflineEngine } from '../offline-engine.ts';
 import { badRequest } from '../errors.ts';
@@ -38,9 +39,11 @@ type Reader = (oc: OpenCascadeInstance, bytes: Uint8Array, name: string) => Shap
 
 const readers: Partial<Record<InputFormat3d['type'], Reader>> = {
   step: readStep,
-  stl: readStl,
-  obj: (oc, bytes) => readStl(oc, stlOf(cornersInObj(bytes))),
-  ply: (oc, bytes, name) => readStl(oc, stlOf(cornersOf(readPlyTriangles({ name, bytes })))),
+  stl: (oc, bytes) => readStl(oc, bytes),
+  // OpenCascade makes bodies of triangles only where it reads them from a file.
+  obj: (oc, bytes) => readStl(oc, writeStlCorners(cornersInObj(bytes))),
+  ply: (oc, bytes, name) =>
+    readStl(oc, writeStlCorners(cornersOf(readPlyTriangles({ name, bytes })))),
 };
 
 function readModel(
@@ -98,18 +101,6 @@ function cornersOf({ positions, indices }: Triangles): number[] {
     .values()
     .flatMap((vertex) => positions.subarray(vertex * 3, vertex * 3 + 3))
     .toArray();
-}
-
-/** OpenCascade makes bodies of triangles only where it reads them from a file. */
-function stlOf(corners: readonly number[]): Uint8Array {
-  const count = corners.length / 9;
-  const bytes = new Uint8Array(84 + count * 50);
-  const words = new DataView(bytes.buffer);
-  words.setUint32(80, count, true);
-  for (const [at, value] of corners.entries()) {
-    words.setFloat32(84 + Math.floor(at / 9) * 50 + 12 + (at % 9) * 4, value, true);
-  }
-  return bytes;
 }
 
 /** Turns a model from the axes and the unit of its file. */
