@@ -122,12 +122,12 @@ test('a model requires the shapes in files, and imports their content', async ()
 test('each solid of an STL file has its own shape', async () => {
   const kernel = await start({
     'model.js': `const main = () => require('./a.stl');`,
-    'a.stl': `${wing}\n${wing.replaceAll('3 0 0', '5 0 0')}`,
+    'a.stl': `${wing}\n${wing.replace(/vertex (\d)/g, (_, x) => `vertex ${9 + 2 * Number(x)}`)}`,
   });
   const { content } = await kernel.render(await kernel.evaluate('model.js'));
   expect(read(content).map(({ primitives }) => primitives[0]!.size)).toEqual([
     [0.003, 0.001, 0.002],
-    [0.005, 0.001, 0.002],
+    [0.006, 0.001, 0.002],
   ]);
 });
 

@@ -3,6 +3,7 @@ import { extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
 import { isStlText, plainStl } from '@zorlen/gltf';
 import type { Modeling } from './modeling.ts';
+import { settleSolids } from './settled-solids.ts';
 import { plainTransforms } from './svg-transforms.ts';
 
 interface Deserializer {
@@ -43,7 +44,9 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
       format === 'stl'
         ? solidsOf(content).flatMap(readOne)
         : readOne(isSvg ? plainTransforms(content) : content);
-    return Array.isArray(shapes) ? shapes.map(turnOutward) : shapes;
+    return Array.isArray(shapes)
+      ? settleSolids(require('@jscad/modeling') as Modeling, shapes)
+      : shapes;
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
@@ -57,11 +60,4 @@ function solidsOf(content: string | Uint8Array): (string | Uint8Array)[] {
   const text = typeof content === 'string' ? content : new TextDecoder().decode(content);
   const solids = text.split(SOLID_END).slice(0, -1);
   return solids.length > 1 ? solids.map((solid) => solid + SOLID_END) : [content];
-}
-
-/** The reader of STL files turns solids inside out whose triangles have no normals, which many programs leave out. */
-function turnOutward(shape: unknown): unknown {
-  const { geometries, measurements } = require('@jscad/modeling') as Modeling;
-  const { geom3 } = geometries;
-  return geom3.isA(shape) && measurements.measureVolume(shape) < 0 ? geom3.invert(shape) : shape;
 }
