@@ -303,3 +303,18 @@ test('a model that changes its parameters is known by those that it was given', 
   await build(source, { size: 1 });
   expect((await build(source, { size: 5 })).result.names).toEqual(['5']);
 });
+
+test('holes of an STL file are told also when its solid is used again', async () => {
+  const build = await startEdits('on');
+  const modelWith = (hole: number) => `
+    import { importSTL, makeBox } from 'replicad';
+    const cornerOf = (name) => [name & 1, (name >> 1) & 1, name >> 2].map((part) => 20 * part).join(' ');
+    const withoutTop = ['026', '064', '157', '173', '045', '051', '237', '276', '013', '032']
+      .map((names) => [...names].toReversed().map((name) => 'vertex ' + cornerOf(Number(name))).join('\\n'))
+      .map((corners) => 'facet normal 0 0 0\\nouter loop\\n' + corners + '\\nendloop\\nendfacet\\n');
+    const file = new Blob(['solid a\\n' + withoutTop.join('') + 'endsolid a\\n']);
+    export default async () => (await importSTL(file)).cut(makeBox([1, 1, -1], [${hole}, ${hole}, 30]));`;
+  const told = [expect.stringContaining('has holes')];
+  expect((await build(modelWith(5))).result.warnings).toEqual(told);
+  expect((await build(modelWith(6))).result.warnings).toEqual(told);
+});
