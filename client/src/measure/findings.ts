@@ -20,6 +20,24 @@ export function measure(one: Feature, other?: Feature): Finding[] {
   return other ? between(one, other) : ownOf(one);
 }
 
+/**
+ * How far a distance goes along each axis, where it goes along several. From above, the floor of a tray and its rim seem
+ * level: only this tells a compartment's width from a line that also climbs its wall.
+ */
+export function alongAxes({ value, points: [from, to] }: Finding): readonly AxisLength[] {
+  const apart = to.clone().sub(from);
+  const lengths = axes.map((axis) => ({ axis, length: Math.abs(apart[axis]) }));
+  const told = lengths.filter(({ length }) => length > Math.max(TOUCHING, value * PARALLEL));
+  return told.length > 1 ? told : [];
+}
+
+export interface AxisLength {
+  readonly axis: (typeof axes)[number];
+  readonly length: number;
+}
+
+const axes = ['x', 'y', 'z'] as const;
+
 function ownOf(feature: Feature): Finding[] {
   switch (feature.kind) {
     case 'straight': {

@@ -1,7 +1,7 @@
 import { BoxGeometry, CylinderGeometry, Vector3, type BufferGeometry } from 'three';
 import { expect, test } from 'vitest';
 import { describeEdge, describeFace, type Feature } from './features.ts';
-import { measure } from './findings.ts';
+import { alongAxes, measure } from './findings.ts';
 
 const at = (x: number, y: number, z: number) => new Vector3(x, y, z);
 const corner = (x: number, y: number, z: number): Feature => ({ kind: 'corner', at: at(x, y, z) });
@@ -92,4 +92,23 @@ test.each<[name: string, one: Feature, other: Feature | undefined, told: string]
   expect(findings.map(({ kind, value }) => `${kind} ${Number(value.toFixed(3))}`).join(', ')).toBe(
     told,
   );
+});
+
+test.each<[name: string, one: Feature, other: Feature, told: string]>([
+  [
+    'the floor of a tray and its rim',
+    edge(at(0.8, 50, 2), at(0.8, 140, 2)),
+    edge(at(95.8, 50, 45), at(95.8, 140, 45)),
+    'x 95, z 43',
+  ],
+  ['corners', corner(1, 2, 3), corner(0, 4, 6), 'x 1, y 2, z 3'],
+  ['edges that are level', edge(at(0, 0, 2), at(0, 9, 2)), edge(at(7, 0, 2), at(7, 9, 2)), ''],
+  ['corners that are level but for rounding', corner(0, 0, 0), corner(400, 0.00003, 0), ''],
+])('the distance of %s is told along several axes, if it has them', (_, one, other, told) => {
+  const [finding] = measure(one, other);
+  expect(
+    alongAxes(finding!)
+      .map(({ axis, length }) => `${axis} ${length}`)
+      .join(', '),
+  ).toBe(told);
 });

@@ -1,10 +1,11 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'preact/hooks';
 import { watchClicks, type CanvasPlace } from '../geometry/clicks.ts';
 import { watchPointer } from '../geometry/pointer-rest.ts';
-import { measure, TOUCHING, type Finding } from '../measure/findings.ts';
+import { alongAxes, measure, TOUCHING, type Finding } from '../measure/findings.ts';
 import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
 import type { ToolProps } from './cut-tool.tsx';
 import { showFinding } from './dimensions.tsx';
+import { showLength } from './lengths.ts';
 import { mark } from './marks.ts';
 import { SmallestDistance } from './smallest-distance.tsx';
 
@@ -63,6 +64,17 @@ export function MeasureTool({ state, solids }: ToolProps) {
     one && other && one.pick.part !== other.pick.part && one.pick.part && other.pick.part;
   // Faces that are flush have no distance, though their parts may be far from each other.
   const isOfPlanes = areOnTwoParts && [one, other].every(({ feature }) => feature.kind === 'plane');
+  // Of planes, which have no end, only the shortest way between them means something.
+  const hasPlane = picked.some(({ feature }) => feature.kind === 'plane');
+  const rows = findings.flatMap((finding) => {
+    const isDistance = finding.kind === 'distance';
+    const title = isOfPlanes && isDistance ? 'Between their planes' : titles[finding.kind];
+    const steps = isDistance && !hasPlane ? alongAxes(finding) : [];
+    return [
+      [title, showFinding(finding, unit)],
+      ...steps.map(({ axis, length }) => [`Along ${axis}`, showLength(unit, length)]),
+    ];
+  });
   useEffect(() => {
     state.measured.value = clearance ? [clearance] : own;
     return () => (state.measured.value = []);
@@ -82,16 +94,12 @@ export function MeasureTool({ state, solids }: ToolProps) {
           flat face.
         </p>
       )}
-      {findings.length > 0 && (
+      {rows.length > 0 && (
         <dl aria-live="polite">
-          {findings.map((finding, index) => (
+          {rows.map(([title, size], index) => (
             <div key={index}>
-              <dt>
-                {isOfPlanes && finding.kind === 'distance'
-                  ? 'Between their planes'
-                  : titles[finding.kind]}
-              </dt>
-              <dd>{showFinding(finding, unit)}</dd>
+              <dt>{title}</dt>
+              <dd>{size}</dd>
             </div>
           ))}
         </dl>
