@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { forgetFonts } from './fonts.ts';
 import { loadReplicadLibrary } from './load-library.ts';
 import { createClassRules, functionRules } from './operations.ts';
+import { forgetWarnings, listWarnings } from './warnings.ts';
 
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
@@ -76,6 +77,40 @@ test('a cylinder with a height below 0 leads the other way', () => {
     expect(measureVolume(bore)).toBeCloseTo(20 * Math.PI);
     const drilled = makeBaseBox(10, 10, 10).cut(bore);
     expect(measureVolume(drilled)).toBeCloseTo(1000 - 20 * Math.PI);
+  }
+});
+
+test('views from the opposite side are warned of, and what the warning names shows the right one', () => {
+  const { drawProjection, lookFromPlane, makeBox } = library;
+  const block = makeBox([0, 0, 0], [40, 30, 10]);
+  const knobs = {
+    top: makeBox([2, 2, 10], [6, 6, 12]),
+    bottom: makeBox([2, 2, -2], [6, 6, 0]),
+    right: makeBox([40, 2, 2], [42, 6, 6]),
+    left: makeBox([-2, 2, 2], [0, 6, 6]),
+    front: makeBox([2, -2, 2], [6, 0, 6]),
+    back: makeBox([2, 30, 2], [6, 32, 6]),
+  };
+  const cameras = {
+    top: 'XY',
+    bottom: lookFromPlane('top'),
+    right: 'YZ',
+    left: lookFromPlane('right'),
+  } as const;
+  for (const [side, knob] of Object.entries(knobs) as [keyof typeof knobs, Shape3D][]) {
+    forgetWarnings();
+    const part = block.clone().fuse(knob);
+    const countLines = (shape: Shape3D, camera: Parameters<typeof drawProjection>[1]) =>
+      drawProjection(shape, camera).visible.toSVGPaths().flat().length;
+    const shows = (camera: Parameters<typeof drawProjection>[1]) =>
+      countLines(part, camera) > countLines(block, camera);
+    const camera = side in cameras ? cameras[side as keyof typeof cameras] : side;
+    expect(shows(camera), side).toBe(true);
+    expect(listWarnings(), side).toEqual([]);
+    if (camera === side) continue;
+    expect(shows(side), side).toBe(false);
+    const told = typeof camera === 'string' ? `write "${camera}"` : 'write lookFromPlane(';
+    expect(listWarnings()[0]?.message, side).toContain(told);
   }
 });
 

@@ -12,6 +12,7 @@ import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
 import { cutWithBlocks } from './plane-cuts.ts';
+import { warnOfOppositeSides } from './projections.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
@@ -57,7 +58,9 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   meshEdgesAnew(library);
   const changed = {
     ...refuseOtherSizes(
-      allowZeroSizes(makeDownwardCylinders(drawUprightSlots(useProfileCopies(library)))),
+      allowZeroSizes(
+        makeDownwardCylinders(drawUprightSlots(useProfileCopies(warnOfOppositeSides(library)))),
+      ),
     ),
     ...createFontFunctions(library),
     importSTEP: createStepImport(library),
