@@ -1,4 +1,4 @@
-import { openBordersOf } from '@zorlen/gltf/topology';
+import { joinNearCorners, openBordersOf } from '@zorlen/gltf/topology';
 import { BufferAttribute, BufferGeometry, Mesh } from 'three';
 import { solidsOf } from './solids-of.ts';
 
@@ -33,7 +33,12 @@ function createMissingFaces(geometry: BufferGeometry): BufferGeometry | undefine
   for (let at = 0; at < points.count; at += 1) {
     positions.set([points.getX(at), points.getY(at), points.getZ(at)], at * 3);
   }
-  const corners = openBordersOf([{ positions, indices: index?.array }]).flatMap((border) => {
+  const part = { positions, indices: index?.array };
+  if (openBordersOf([part]).length === 0) return undefined;
+  // Where corners don't quite meet, each triangle would be a hole of its own.
+  const { triangles, ...joined } = joinNearCorners(part);
+  const borders = openBordersOf([{ ...joined, indices: triangles }]);
+  const corners = borders.flatMap((border) => {
     const middle = [0, 1, 2].map(
       (axis) => border.reduce((sum, point) => sum + point[axis]!, 0) / border.length,
     );

@@ -43,3 +43,12 @@ test.each([
   };
   expect([distanceAt(3), distanceAt(11)]).toEqual([5, undefined]);
 });
+
+test('a cut opens the material of a box whose corners are a hair apart', () => {
+  const box = new BoxGeometry(20, 20, 20).toNonIndexed();
+  const places = box.attributes['position']!;
+  for (let at = 0; at < places.count; at += 2) places.setX(at, places.getX(at) + 0.0005);
+  const half = new Plane(new Vector3(0, 1, 0), 0);
+  const raycaster = new Raycaster(new Vector3(3, -5, 1), new Vector3(0, 1, 0));
+  expect(hitCutFace(raycaster, [new Mesh(box)], [[half]])?.distance).toBe(5);
+});

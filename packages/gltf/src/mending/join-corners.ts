@@ -1,7 +1,16 @@
 import { createGroups } from '../groups.ts';
 import { nextCornerOf } from '../number-edges.ts';
 import { openCornersOf } from './open-edges.ts';
-import type { Surface } from './surface.ts';
+import { sizeOf, type Surface } from './surface.ts';
+import { weldTriangles, type MeshPart } from '../weld.ts';
+
+const NEAR = 1e-4; // the share of its size by which programs round where faces meet
+
+/** A mesh whose triangles have their corners in common, also those that don't quite meet. */
+export function joinNearCorners(part: MeshPart): Surface {
+  const { positions, corners: triangles } = weldTriangles([part]);
+  return joinOpenCorners({ positions, triangles }, NEAR * sizeOf({ positions }));
+}
 
 /** Makes one of corners that lie this close together, where the surface is open. */
 export function joinOpenCorners(surface: Surface, distance: number): Surface {
