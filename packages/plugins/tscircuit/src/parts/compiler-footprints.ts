@@ -46,13 +46,13 @@ export function correctFootprints(footprinter: Footprinter): void {
 }
 
 /** The compiler takes the hyphen of "DFN-8" for a minus, and leaves the part without pads. */
-function withoutHyphen(name: string): string {
+export function withoutHyphen(name: string): string {
   return name
     .replace(
-      /^\s*(soic|dip|[mstv]*sop|[lt]?qfp|qfn|dfn|son|sod|hc|to(?=-(?:92|220)))-(?=\d)/i,
-      '$1',
+      /^\s*(soic|dip|[mstv]*sop|[lt]?qfp|qfn|dfn|w?son|bga|sod|hc|sot(?=-(?:89|\d{3}))|to(?=-(?:92|220)))-(?=\d)/i,
+      (_, family: string) => family.toLowerCase(),
     )
-    .replace(/^(to220)-(?=\d)/i, '$1_');
+    .replace(/^(to220|sot\d+)-(?=\d)/i, '$1_');
 }
 
 /** Where the compiler has other sizes: legs end beside its pads, or those of a small SOIC stand over by half a foot. */

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { withoutHyphen } from './compiler-footprints.ts';
 import { kicadCatalog, type Footprinter, type KicadPackEntry } from './kicad-catalog.ts';
 
 export interface KicadPack {
@@ -48,7 +49,7 @@ function footprinterKey({ string, ftype }: Footprinter): string {
  * "diode0603_color(red)" go by what stands before their details.
  */
 function footprinterCandidates(value: string): string[] {
-  const parts = value.split('_');
+  const parts = withoutHyphen(value).toLowerCase().split('_');
   return parts.map((_, index) => parts.slice(0, parts.length - index).join('_'));
 }
 
