@@ -9,26 +9,34 @@ import {
   type Point,
 } from './circuit-json.ts';
 
-interface Poles {
+export interface Poles {
   readonly anode: Point;
   readonly cathode: Point;
 }
 
-/** Where both ends of a diode or an LED lie on the board. */
-export function polesOf(circuitJson: CircuitJson, pcbComponentId: unknown): Poles | undefined {
-  const ports = elementsOf(circuitJson, 'pcb_port').filter(
-    (port) => port['pcb_component_id'] === pcbComponentId,
+/** Where both ends of each diode and LED lie on the board, by the compiler's id of the part there. */
+export function polesOf(circuitJson: CircuitJson): ReadonlyMap<unknown, Poles> {
+  const names = new Map(
+    elementsOf(circuitJson, 'source_port').map((port) => [
+      port['source_port_id'],
+      port['port_hints'],
+    ]),
   );
-  const find = (pole: string) => {
-    const names = new Set(
-      elementsOf(circuitJson, 'source_port')
-        .filter(({ port_hints: hints }) => Array.isArray(hints) && hints.includes(pole))
-        .map((port) => port['source_port_id']),
+  const ports = Map.groupBy(
+    elementsOf(circuitJson, 'pcb_port'),
+    (port) => port['pcb_component_id'],
+  );
+  const poles = new Map<unknown, Poles>();
+  for (const [part, own] of ports) {
+    const [anode, cathode] = ['anode', 'cathode'].map((pole) =>
+      own.find((port) => {
+        const hints = names.get(port['source_port_id']);
+        return Array.isArray(hints) && hints.includes(pole);
+      }),
     );
-    return ports.find((port) => names.has(port['source_port_id']));
-  };
-  const [anode, cathode] = [find('anode'), find('cathode')];
-  return isPoint(anode) && isPoint(cathode) ? { anode, cathode } : undefined;
+    if (isPoint(anode) && isPoint(cathode)) poles.set(part, { anode, cathode });
+  }
+  return poles;
 }
 
 /**
@@ -39,53 +47,54 @@ export function markCathodes(
   circuitJson: CircuitJson,
   components: readonly CircuitComponent[],
 ): CircuitJson {
-  const prints = Map.groupBy(elementsOf(circuitJson, 'pcb_silkscreen_path'), placedPartOf);
-  const marked = new Map<CircuitElement, CircuitElement>();
+  const allPoles = polesOf(circuitJson);
+  const parts = Map.groupBy(circuitJson, (element) => element['pcb_component_id']);
+  const turned = new Map<CircuitElement, CircuitElement>();
   const bars: CircuitElement[] = [];
   for (const { componentName, pcb_component_id: id, _parsedProps: properties } of components) {
     const footprint = properties?.['footprint'];
     const hasOwnMark = typeof footprint !== 'string' || footprint.startsWith('kicad:');
     if (!['Diode', 'Led'].includes(componentName) || hasOwnMark) continue;
-    const poles = polesOf(circuitJson, id);
-    if (!poles) continue;
-    let isMarked = false;
-    for (const print of prints.get(id) ?? []) {
-      const { reach, mirrored } = markAtCathode(print, poles);
-      marked.set(print, mirrored);
-      isMarked ||= reach > MIN_MARK;
+    const own = parts.get(id) ?? [];
+    const pads = own.filter(({ type }) => type === 'pcb_smtpad' || type === 'pcb_plated_hole');
+    const poles = pads.length === 2 ? allPoles.get(id) : undefined; // others can't be turned around
+    const along = poles && directionOf(poles);
+    if (!along) continue;
+    const marks = marksOf(own, poles, along);
+    for (const { line, reach } of marks) {
+      if (reach < 0) turned.set(line, turnedAround(line, poles, along));
     }
-    const bar = isMarked ? undefined : barAtCathode(circuitJson, id, poles);
-    if (bar) bars.push(bar);
+    if (marks.length === 0) bars.push(...barsAtCathode(own, pads, poles, along));
   }
-  return [...circuitJson.map((element) => marked.get(element) ?? element), ...bars];
+  return [...circuitJson.map((element) => turned.get(element) ?? element), ...bars];
 }
 
 /** Millimetres by which a mark reaches further out than the rest of the print. */
 const MIN_MARK = 0.15;
 
-function placedPartOf(element: CircuitElement): unknown {
-  return element['pcb_component_id'];
+/** The lines that reach further out at one end of the part, while none does so at the other. */
+function marksOf(part: CircuitJson, poles: Poles, along: Point) {
+  const lines = elementsOf(part, 'pcb_silkscreen_path').flatMap((line) => {
+    const places = pointsOf(line['route']).map((point) => towardsCathode(point, poles, along));
+    return places.length > 0 ? [{ line, reach: Math.max(...places) + Math.min(...places) }] : [];
+  });
+  return lines.filter(
+    ({ reach }) =>
+      Math.abs(reach) > MIN_MARK && !lines.some((other) => Math.abs(other.reach + reach) < 0.01),
+  );
 }
 
-/** Mirrors a line that reaches further out at the anode than at the cathode, and tells by how much. */
-function markAtCathode(
-  print: CircuitElement,
-  poles: Poles,
-): { readonly reach: number; readonly mirrored: CircuitElement } {
-  const route = pointsOf(print['route']);
-  const along = directionOf(poles);
-  if (route.length === 0 || !along) return { reach: 0, mirrored: print };
-  const { anode, cathode } = poles;
-  const middle = { x: (anode.x + cathode.x) / 2, y: (anode.y + cathode.y) / 2 };
-  const towardsCathode = ({ x, y }: Point) => (x - middle.x) * along.x + (y - middle.y) * along.y;
-  const reaches = route.map(towardsCathode);
-  const reach = Math.max(...reaches) + Math.min(...reaches);
-  if (reach > -0.01) return { reach, mirrored: print };
-  const mirrored = route.map((point) => {
-    const way = 2 * towardsCathode(point);
+/** Millimetres from the middle between both ends. */
+function towardsCathode({ x, y }: Point, { anode, cathode }: Poles, along: Point): number {
+  return (x - (anode.x + cathode.x) / 2) * along.x + (y - (anode.y + cathode.y) / 2) * along.y;
+}
+
+function turnedAround(line: CircuitElement, poles: Poles, along: Point): CircuitElement {
+  const route = pointsOf(line['route']).map((point) => {
+    const way = 2 * towardsCathode(point, poles, along);
     return { ...point, x: point.x - way * along.x, y: point.y - way * along.y };
   });
-  return { reach: -reach, mirrored: { ...print, route: mirrored } };
+  return { ...line, route };
 }
 
 function directionOf({ anode, cathode }: Poles): Point | undefined {
@@ -95,31 +104,26 @@ function directionOf({ anode, cathode }: Poles): Point | undefined {
 }
 
 /** A line behind the cathode's pad. */
-function barAtCathode(
-  circuitJson: CircuitJson,
-  id: unknown,
-  poles: Poles,
-): CircuitElement | undefined {
-  const along = directionOf(poles);
-  const own = circuitJson.filter((element) => placedPartOf(element) === id);
-  const pads = own.filter(({ type }) => type === 'pcb_smtpad' || type === 'pcb_plated_hole');
-  const part = own.find(({ type }) => type === 'pcb_component');
-  if (!along || !part || pads.length !== 2) return undefined;
+function barsAtCathode(
+  own: CircuitJson,
+  pads: CircuitJson,
+  { cathode: { x, y } }: Poles,
+  along: Point,
+): CircuitElement[] {
   const sizes = ['width', 'height', 'outer_diameter', 'rect_pad_width'];
   const half =
     Math.max(...pads.flatMap((pad) => sizes.map((size) => numberAt(pad, size) ?? 0))) / 2;
-  const { x, y } = poles.cathode;
   const end = (side: number) => ({
     x: x + along.x * (half + 0.2) - along.y * half * side,
     y: y + along.y * (half + 0.2) + along.x * half * side,
   });
-  return {
+  return elementsOf(own, 'pcb_component').map(({ pcb_component_id, subcircuit_id, layer }) => ({
     type: 'pcb_silkscreen_path',
-    pcb_silkscreen_path_id: `cathode_of_${String(id)}`,
-    pcb_component_id: id,
-    subcircuit_id: part['subcircuit_id'],
-    layer: part['layer'],
+    pcb_silkscreen_path_id: `cathode_of_${String(pcb_component_id)}`,
+    pcb_component_id,
+    subcircuit_id,
+    layer,
     route: [end(-1), end(1)],
     stroke_width: 0.15,
-  };
+  }));
 }

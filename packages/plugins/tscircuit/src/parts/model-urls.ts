@@ -9,7 +9,7 @@ import {
   type CircuitJson,
   type Point,
 } from '../circuit-json.ts';
-import { polesOf } from '../cathodes.ts';
+import { polesOf, type Poles } from '../cathodes.ts';
 import { kernelId } from '../identity.ts';
 import { genericBodyOf, genericBodyUrlOf, turned } from './generic-bodies.ts';
 import { hostFetch } from './host-fetch.ts';
@@ -62,6 +62,7 @@ export async function withPackModels(
   const sources = new Map(
     elementsOf(circuitJson, 'source_component').map((one) => [one['source_component_id'], one]),
   );
+  const poles = polesOf(circuitJson);
   const issues: KernelIssue[] = [];
   const prepared = await Promise.all(
     circuitJson.map(async (element) => {
@@ -78,6 +79,7 @@ export async function withPackModels(
         circuitJson,
         component,
         ftype: textAt(source, 'ftype'),
+        poles: poles.get(element['pcb_component_id']),
       });
       const others = Object.entries(part).filter(([field]) => !modelFields.includes(field));
       return placed ? [{ ...Object.fromEntries(others), ...placed } as CircuitElement] : [];
@@ -161,12 +163,14 @@ interface PlacedPart {
   readonly circuitJson: CircuitJson;
   readonly component: CircuitElement | undefined;
   readonly ftype: string | undefined;
+  /** The ends of a diode or an LED. */
+  readonly poles: Poles | undefined;
 }
 
 /** The fields of the part that tell its model and where that lies; nothing for a part without a body. */
 async function placeModel(
   part: CircuitElement,
-  { circuitJson, component, ftype }: PlacedPart,
+  { circuitJson, component, ftype, poles }: PlacedPart,
 ): Promise<Readonly<Record<string, unknown>> | undefined> {
   const pack = loadKicadPack();
   const origin = { model_origin_position: { x: 0, y: 0, z: 0 } };
@@ -179,7 +183,8 @@ async function placeModel(
 
   const entry = footprinter === undefined ? undefined : pack.forFootprinter(footprinter, ftype);
   if (entry?.model && component) {
-    const fit = await fitToPads(entry, circuitJson, component, ftype);
+    const isDiode = ftype === 'simple_diode' || ftype === 'simple_led';
+    const fit = await fitToPads(entry, circuitJson, component, isDiode ? poles : undefined);
     if (fit)
       return { model_glb_url: modelUrlOf(entry), ...origin, ...movedBy(part, component, fit) };
   }
@@ -214,15 +219,13 @@ async function fitToPads(
   entry: KicadPackEntry,
   circuitJson: CircuitJson,
   component: CircuitElement,
-  ftype: string | undefined,
+  poles: Poles | undefined,
 ): Promise<Fit | undefined> {
   const kicadPads = padsOf((await loadPackFootprint(entry, hostFetch)) as CircuitJson);
   const id = component['pcb_component_id'];
   const pads = padsOf(circuitJson.filter((element) => element['pcb_component_id'] === id));
-  const isDiode = ftype === 'simple_diode' || ftype === 'simple_led';
-  const poles = isDiode && pads.length === 2 ? polesOf(circuitJson, id) : undefined;
   const ownPads = pads.map(({ pin, place }) => ({
-    pin: poles ? (isAt(place, poles.cathode) ? '1' : '2') : pin, // as KiCad counts
+    pin: poles && pads.length === 2 ? (isAt(place, poles.cathode) ? '1' : '2') : pin, // as KiCad counts
     place: toLocal(place, component),
   }));
   // A pad below the part may be left out.

@@ -173,9 +173,10 @@ test('diodes have the mark on the board and that of their body at the cathode', 
     renderCircuit(compiler, { default: board }, {}, { online: false, signal }),
   );
 
+  const poles = polesOf(circuitJson);
   const components = elementsOf(circuitJson, 'pcb_component').map((one) => one['pcb_component_id']);
   const marks = components.map((id) => {
-    const { anode, cathode } = polesOf(circuitJson, id)!;
+    const { anode, cathode } = poles.get(id)!;
     const print = elementsOf(circuitJson, 'pcb_silkscreen_path')
       .filter((path) => path['pcb_component_id'] === id)
       .flatMap((path) => pointsOf(path['route']));
