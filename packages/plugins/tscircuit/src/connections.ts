@@ -10,14 +10,18 @@ export function withAllSupplyPins({
   connections,
 }: PlainRecord): PlainRecord | undefined {
   if (!isPlainRecord(connections) || typeof pinLabels !== 'object' || !pinLabels) return undefined;
-  const labels = Object.entries(pinLabels).map(([key, names]) => ({
-    pin: Array.isArray(pinLabels) ? `pin${Number(key) + 1}` : key.replace(/^(?=\d)/, 'pin'),
-    names: [names].flat(),
-  }));
+  const labels = Object.entries(pinLabels).map(([key, names]) => {
+    const pin = Array.isArray(pinLabels) ? `pin${Number(key) + 1}` : key.replace(/^(?=\d)/, 'pin');
+    return { pin, names: [pin, pin.replace('pin', ''), ...[names].flat().map(String)] };
+  });
+  const pinsNamed = (name: string) => labels.filter(({ names }) => names.includes(name));
   const all = Object.entries(connections).flatMap(([name, target]) => {
-    const pins = labels.filter(({ names }) => names.includes(name)).map(({ pin }) => pin);
+    const pins = pinsNamed(name);
     if (pins.length < 2 || !supply.test(name)) return [[name, target]];
-    return pins.filter((pin) => !(pin in connections)).map((pin) => [pin, target]);
+    // A pin "AGND" that is also called "GND" may go elsewhere than the others.
+    const hasOwnTarget = ({ names }: (typeof labels)[number]) =>
+      names.some((other) => other in connections && pinsNamed(other).length < pins.length);
+    return pins.filter((pin) => !hasOwnTarget(pin)).map(({ pin }) => [pin, target]);
   });
   return { connections: Object.fromEntries(all) };
 }
@@ -32,6 +36,12 @@ export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
     elementsOf(circuitJson, 'source_port'),
     (port) => port['source_component_id'],
   );
+  const joined = elementsOf(circuitJson, 'source_component_internal_connection').map(
+    (join) => join['source_port_ids'] as readonly unknown[],
+  );
+  // The compiler counts pins of one name as joined within the part, and once more where the circuit says so.
+  const areJoined = (...both: CircuitElement[]) =>
+    joined.filter((ids) => both.every((pin) => ids.includes(pin['source_port_id']))).length > 1;
   return elementsOf(circuitJson, 'source_component').flatMap((part) => {
     const { source_component_id } = part;
     const own = pins.get(source_component_id) ?? [];
@@ -44,7 +54,9 @@ export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
       .filter((pin) => !onBoard.includes(pin))
       .map((pin) => withoutPad(pin, onBoard.length));
     const namesakes = inUse!.flatMap((pin) => {
-      const others = free!.filter((other) => other['name'] === pin['name']);
+      const others = free!.filter(
+        (other) => other['name'] === pin['name'] && !areJoined(pin, other),
+      );
       return others.length > 0 ? [aloneConnected(pin, others)] : [];
     });
     const tell = (type: string, kind: string, message: string) => ({
@@ -86,7 +98,10 @@ export function tellNetsOfOneWord(circuitJson: CircuitJson): CircuitElement[] {
     (net) => `${String(net['subcircuit_id'])} ${String(net['name']).toLowerCase()}`,
   );
   const type = 'source_ambiguous_net_warning';
-  return Array.from(words.values(), (nets) => [...new Set(nets.map(({ name }) => String(name)))])
+  const connection = 'subcircuit_connectivity_map_key'; // the same where a trace leads from one net to another
+  return Array.from(words.values(), (nets) => [
+    ...new Map(nets.map((net) => [net[connection] ?? net['name'], String(net['name'])])).values(),
+  ])
     .filter((names) => names.length > 1)
     .map((names) => {
       const message = `The nets ${names.join(' and ')} aren't connected, since one has capital letters where the other has small ones.`;

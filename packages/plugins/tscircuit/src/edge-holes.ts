@@ -14,15 +14,15 @@ const MIN_RIM = 0.3;
 /** Tells of holes that reach to the board's edge. The compiler looks at those with copper only. */
 export function warnOfHolesAtEdge(circuitJson: CircuitJson): CircuitElement[] {
   const edges = elementsOf(circuitJson, 'pcb_board').flatMap(edgesOf);
+  const panels = panelsOf(circuitJson);
   const type = 'pcb_hole_at_edge_warning';
   return elementsOf(circuitJson, 'pcb_hole').flatMap((hole) => {
-    if (!isPoint(hole) || edges.length === 0) return [];
-    const radius = Math.max(
-      ...['hole_diameter', 'hole_width', 'hole_height'].map(
-        (size) => (numberAt(hole, size) ?? 0) / 2,
-      ),
-    );
-    const rim = Math.min(...edges.map((edge) => distanceTo(edge, hole))) - radius;
+    // Those of a panel are there to break its boards off.
+    if (!isPoint(hole) || edges.length === 0 || panels.has(hole['subcircuit_id'])) return [];
+    const { circles, radius } = circlesWithin(hole);
+    const rim =
+      Math.min(...circles.flatMap((middle) => edges.map((edge) => distanceTo(edge, middle)))) -
+      radius;
     if (rim >= MIN_RIM - 0.001) return [];
     const place = `The hole at ${[hole.x, hole.y].map((value) => Number(value.toFixed(2))).join(', ')}`;
     const message =
@@ -31,6 +31,40 @@ export function warnOfHolesAtEdge(circuitJson: CircuitJson): CircuitElement[] {
         : `${place} leaves ${rim.toFixed(2)} mm to the board's edge, which may break there. Leave ${MIN_RIM} mm at least.`;
     return [{ type, warning_type: type, message, center: { x: hole.x, y: hole.y } }];
   });
+}
+
+function panelsOf(circuitJson: CircuitJson): ReadonlySet<unknown> {
+  if (elementsOf(circuitJson, 'pcb_panel').length === 0) return new Set();
+  const boards = new Set(
+    elementsOf(circuitJson, 'source_board').map((board) => board['source_group_id']),
+  );
+  return new Set(
+    elementsOf(circuitJson, 'source_group')
+      .filter((group) => boards.has(group['source_group_id']))
+      .map((board) => board['parent_subcircuit_id']),
+  );
+}
+
+/** A long hole is a row of circles. */
+function circlesWithin(hole: CircuitElement & Point): {
+  readonly circles: readonly Point[];
+  readonly radius: number;
+} {
+  const round = numberAt(hole, 'hole_diameter') ?? 0;
+  const [width, height] = [
+    numberAt(hole, 'hole_width') ?? round,
+    numberAt(hole, 'hole_height') ?? round,
+  ];
+  const radius = Math.min(width, height) / 2;
+  const length = Math.max(width, height) - 2 * radius;
+  const turn =
+    ((numberAt(hole, 'ccw_rotation') ?? 0) + (height > width ? 90 : 0)) * (Math.PI / 180);
+  const steps = length > 0 ? Math.min(Math.ceil(length / radius), 100) : 0;
+  const circles = Array.from({ length: steps + 1 }, (_, index) => {
+    const along = steps === 0 ? 0 : (index / steps - 0.5) * length;
+    return { x: hole.x + along * Math.cos(turn), y: hole.y + along * Math.sin(turn) };
+  });
+  return { circles, radius };
 }
 
 type Edge = readonly [start: Point, end: Point];

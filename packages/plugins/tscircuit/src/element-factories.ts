@@ -35,8 +35,9 @@ const longTraces: Readonly<Record<string, PlainRecord>> = {
   crystal: { maxTraceLength: '1m' },
 };
 
-function adaptProperties(type: string, properties: unknown): unknown {
-  if (!isPlainRecord(properties)) return properties;
+function adaptProperties(type: string, written: unknown): unknown {
+  if (!isPlainRecord(written)) return written;
+  const properties = { ...written, ...readableLengths(written) };
   const { cadModel, footprint, autorouter } = properties;
   return {
     ...getOwn(longTraces, type),
@@ -45,7 +46,6 @@ function adaptProperties(type: string, properties: unknown): unknown {
     ...withAllSupplyPins(properties),
     ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),
     ...readableQuantities(properties),
-    ...readableLengths(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),

@@ -4,7 +4,7 @@ import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
-import { elementsOf } from './circuit-json.ts';
+import { elementsOf, pointsOf } from './circuit-json.ts';
 import { tscircuit } from './index.ts';
 import { evaluate as evaluateModel, initialize, render } from './kernel.ts';
 import { buildGenericBodyGlb } from './parts/generic-bodies.ts';
@@ -90,6 +90,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
       <resistor name="R1" resistance="4.7k" footprint="res0603" pcbX={8} />
       <resistor name="R2" resistance="1k" footprint="res0603" pcbX={-8} doNotPlace />
       <capacitor name="C1" capacitance="10uF 16V" footprint="0805" pcbY={6} />
+      <capacitor name="C2" capacitance="0.5pF" footprint="0402" pcbY={9} />
       <inductor name="L1" inductance="10uH" footprint="0805" pcbX={8} pcbY={6} />
       <crystal name="X1" frequency="11.0592MHz" loadCapacitance="18pF" footprint="hc49" pcbY={-6} />
       <led name="D1" manufacturerPartNumber="LTST-C170" color="red" footprint="0805" pcbX={-8} pcbY={6} />
@@ -102,6 +103,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
     'R1,4.7k,4.7k,res0603',
     'R2,DNP,DNP,',
     'C1,10µ 16V,10µ,cap0805_nonpolarized',
+    'C2,0.5p,0.5p,cap0402_nonpolarized',
     'L1,10µH,10µH,0805',
     'X1,11.0592MHz,11.0592MHz,hc49',
     'D1,LTST-C170,red,diode0805_color(red)',
@@ -175,6 +177,8 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
       <hole diameter="2mm" pcbX={3.8} pcbY={3} />
       <hole diameter="2mm" pcbX={-3} pcbY={-4.5} />
       <hole diameter="2mm" pcbX={-3} pcbY={3} />
+      <hole shape="pill" width="4mm" height="1mm" pcbY={-4} />
+      <hole shape="pill" width="4mm" height="1mm" pcbX={2} pcbY={-3.5} pcbRotation={90} />
       <group name="Below" layer="bottom" />
     </board>
   )`);
@@ -182,6 +186,7 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
   expect(problems.filter((problem) => problem.includes('The hole at'))).toEqual([
     expect.stringContaining('3.8, 3 leaves 0.20 mm'),
     expect.stringContaining('-3, -4.5 reaches over'),
+    expect.stringContaining('2, -3.5 reaches over'),
   ]);
   const expected = [
     /^warning: .*"..\/..\/etc\/passwd" is not in Qiv's local KiCad pack/,
@@ -437,23 +442,32 @@ test('all supply pins of one name are connected, and other pins and like nets ar
       <chip name="U1" footprint="soic8"
         pinLabels={{ pin1: 'GND', pin2: 'Y', pin4: ['AGND', 'GND'], pin5: 'Y', pin7: 'GND', pin8: 'VCC' }}
         connections={{ GND: 'net.GND', Y: 'net.OUT', VCC: 'net.VCC', pin7: 'net.OTHER' }} />
+      <chip name="U2" footprint="soic8" pcbX={10}
+        pinLabels={{ pin1: ['GND', 'DGND'], pin4: ['AGND', 'GND'], pin5: 'OUT', pin6: 'OUT' }}
+        internallyConnectedPins={[['pin5', 'pin6']]}
+        connections={{ GND: 'net.GND', AGND: 'net.ANALOG', OUT: 'net.OUT' }} />
       <resistor name="R1" resistance="1k" footprint="0402" connections={{ pin1: 'net.Gnd' }} />
+      <trace from="net.OUT" to="net.Out" />
     </board>
   )`);
   const ports = new Map(
     elementsOf(handle.circuitJson, 'source_port').map((port) => [port['source_port_id'], port]),
   );
-  const pins = elementsOf(handle.circuitJson, 'source_trace').map((trace) => {
+  const pins = elementsOf(handle.circuitJson, 'source_trace').flatMap((trace) => {
     const [id] = trace['connected_source_port_ids'] as string[];
-    return `${ports.get(id)!['pin_number']} ${String(trace['display_name']).replace(/.* to /, '')}`;
+    const [, part, net] = /^\.(\w+) .* to (.*)/.exec(String(trace['display_name'])) ?? [];
+    return id ? [`${part} ${ports.get(id)!['pin_number']} ${net}`] : [];
   });
   expect(pins.toSorted()).toEqual([
-    '1 net.GND',
-    '1 net.Gnd',
-    '2 net.OUT',
-    '4 net.GND',
-    '7 net.OTHER',
-    '8 net.VCC',
+    'R1 1 net.Gnd',
+    'U1 1 net.GND',
+    'U1 2 net.OUT',
+    'U1 4 net.GND',
+    'U1 7 net.OTHER',
+    'U1 8 net.VCC',
+    'U2 1 net.GND',
+    'U2 4 net.ANALOG',
+    'U2 5 net.OUT',
   ]);
   expect(problems.filter((problem) => /several pins|The nets/.test(problem))).toEqual([
     expect.stringMatching(/U1 has several pins named Y, and only pin 2 is connected.*: 5\.$/),
@@ -502,6 +516,7 @@ test('parts have the values that people write, and those that the compiler misre
   const values = {
     '4k7': 4700,
     '4,7k': 4700,
+    '0,047k': 47,
     '2R2Ω': 2.2,
     R47: 0.47,
     '10k\u2126': 10_000, // the sign for ohms, and not the Greek letter
@@ -550,6 +565,8 @@ test('lengths are as long as people write them, and those that can’t be read a
     '100thou': 2.54,
     '5 Mm': 5,
     '.5': 0.5,
+    '0,254mm': 0.254,
+    '0.25in': 6.35,
   };
   const misread = ['5mm wide', '1,000mm', '5%'];
   const { handle, problems } = await evaluate(`() => (
@@ -560,6 +577,7 @@ test('lengths are as long as people write them, and those that can’t be read a
       <silkscreentext text='5"' pcbY="1cm" />
       <crystal frequency="16MHz" loadCapacitance="18pF" footprint="hc49" />
       <voltagesource frequency="1kHz" pulseWidth="10ms" />
+      <led wavelength="460-470nm" footprint="0603" />
     </board>
   )`);
   const holes = elementsOf(handle.circuitJson, 'pcb_hole').map(({ x }) => x);
@@ -576,6 +594,34 @@ test('lengths are as long as people write them, and those that can’t be read a
       (problem) => /^warning: .* that can't be read: "(.*?)"/.exec(problem)?.[1] ?? [],
     ),
   ).toEqual(misread);
+  expect(problems.join()).not.toContain('expression="0.25in"');
+});
+
+const bodies = ['to252', 'to220_2'];
+test.for(bodies)('a diode in a "%s" is printed as other parts are there', async (footprint) => {
+  const { handle } = await evaluate(`() => (
+    <board width="60mm" height="20mm">
+      <diode name="D1" footprint="${footprint}" pcbX={-15} />
+      <chip name="U1" footprint="${footprint}" pcbX={15} />
+    </board>
+  )`);
+  const linesAt = (middle: number) =>
+    elementsOf(handle.circuitJson, 'pcb_silkscreen_path')
+      .map(({ route }) => pointsOf(route))
+      .filter(([start]) => Math.abs(start!.x - middle) < 15)
+      .map((route) => route.map(({ x, y }) => `${(x - middle).toFixed(1)} ${y.toFixed(1)}`).join());
+  expect(linesAt(-15)).toEqual(expect.arrayContaining(linesAt(15)));
+});
+
+test('holes along which the boards of a panel are broken apart are as they should be', async () => {
+  const { handle, problems } = await evaluate(`() => (
+    <panel layoutMode="grid" panelizationMethod="tab-routing">
+      <board width="20mm" height="15mm"><hole diameter="1mm" pcbX={9.4} /></board>
+      <board width="20mm" height="15mm" />
+    </panel>
+  )`);
+  expect(elementsOf(handle.circuitJson, 'pcb_hole').length).toBeGreaterThan(10);
+  expect(problems.filter((problem) => problem.includes('The hole at'))).toHaveLength(1);
 });
 
 test('a footprint that the circuit imports from a file is told to be missing by its name', async () => {

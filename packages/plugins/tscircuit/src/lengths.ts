@@ -3,16 +3,17 @@ import type { CircuitComponent } from '../libraries/index.js';
 import type { CircuitElement } from './circuit-json.ts';
 import { warningOf } from './quantities.ts';
 
-/** Whether a property is a length, as "pcbX", "holeDiameter" and "solderMaskMarginTop" are, but not "pulseWidth". */
+/** Whether a property is a length, as "pcbX", "holeDiameter" and "solderMaskMarginTop" are, but not "pulseWidth" and "wavelength". */
 const isLength = (name: string) =>
   /^[xyz]$|[XYZ]$/.test(name) ||
-  /(?:(?<!pulse)width|height|length|depth|radius|diameter|thickness|gap|pitch|clearance|spacing|pullback|size|(?:margin|padding|offset)[A-Z]?\w*)$/i.test(
+  /(?:(?<!pulse)width|height|(?<!wave)length|depth|radius|diameter|thickness|gap|pitch|clearance|spacing|pullback|size|(?:margin|padding|offset)[A-Z]?\w*)$/i.test(
     name,
   );
 
 /**
  * The compiler reads a number up to the first sign that it doesn't know, and a unit that it doesn't know as millimetres:
- * "12,5mm" would be 12 mm, "1/4in" an inch, and 5" as long as 5 mm.
+ * "12,5mm" would be 12 mm, "1/4in" an inch, and 5" as long as 5 mm. Of places in other units, such as "0.25in", it says
+ * that they are invalid.
  */
 export function readableLengths(properties: PlainRecord): PlainRecord {
   return Object.fromEntries(
@@ -35,14 +36,14 @@ function readableMembers(value: unknown): unknown {
 }
 
 function readableLength(value: unknown): unknown {
-  if (typeof value !== 'string' || readable.test(value)) return value;
+  if (typeof value !== 'string' || /^[-+]?[\d.]+(?:mm)?$/.test(value)) return value;
   const [, sign, whole, part, of, written = ''] = number.exec(withPlainFraction(value)) ?? [];
-  const unit = unitBySpelling.get(written.toLowerCase().replace(/\.$/, ''));
+  const unit = written && unitBySpelling.get(written.toLowerCase().replace(/\.$/, ''));
   const isNumber = whole !== undefined || part !== undefined;
-  // In "1,000", the comma may part thousands.
-  if (!isNumber || unit === undefined || /,\d{3}/.test(whole ?? '')) return value;
+  // In "1,000", the comma may part thousands, but not in "0,254".
+  if (!isNumber || unit === undefined || /^[1-9]\d*,\d{3}/.test(whole ?? '')) return value;
   const sum = Number(whole?.replace(',', '.') ?? 0) + (part ? Number(part) / Number(of) : 0);
-  return `${sign}${sum}${unit}`;
+  return unit === '' ? `${sign}${sum}` : `${sign}${sum * unit}mm`;
 }
 
 /** What the compiler reads as it is meant. */
@@ -55,18 +56,17 @@ const number =
 const withPlainFraction = (text: string) =>
   text.replace(/[¼-¾⅐-⅞]/, (sign) => ` ${sign.normalize('NFKC').replace('⁄', '/')}`);
 
-const spellings = {
-  '': [''],
-  mm: ['mm', 'millimeter', 'millimeters', 'millimetre', 'millimetres'],
-  cm: ['cm', 'centimeter', 'centimeters', 'centimetre', 'centimetres'],
-  m: ['m', 'meter', 'meters', 'metre', 'metres'],
-  um: ['um', 'µm', 'μm', 'micron', 'microns'],
-  in: ['in', 'inch', 'inches', '"', '”', '″', "''"],
-  ft: ['ft', 'foot', 'feet', "'", '’', '′'],
-  mil: ['mil', 'mils', 'thou'],
-};
-const unitBySpelling: ReadonlyMap<string, string> = new Map(
-  Object.entries(spellings).flatMap(([unit, words]) => words.map((word) => [word, unit] as const)),
+const units: readonly [millimetres: number, spellings: readonly string[]][] = [
+  [1, ['mm', 'millimeter', 'millimeters', 'millimetre', 'millimetres']],
+  [10, ['cm', 'centimeter', 'centimeters', 'centimetre', 'centimetres']],
+  [1000, ['m', 'meter', 'meters', 'metre', 'metres']],
+  [0.001, ['um', 'µm', 'μm', 'micron', 'microns']],
+  [25.4, ['in', 'inch', 'inches', '"', '”', '″', "''"]],
+  [304.8, ['ft', 'foot', 'feet', "'", '’', '′']],
+  [0.0254, ['mil', 'mils', 'thou']],
+];
+const unitBySpelling: ReadonlyMap<string, number> = new Map(
+  units.flatMap(([unit, words]) => words.map((word) => [word, unit] as const)),
 );
 
 /** Tells of lengths that begin with a number and can't be read: the compiler takes "5.08mm pitch" and "5' 6" for others. */

@@ -39,10 +39,10 @@ function withOwnVoltage(text: string | undefined) {
   return { capacitance: withPoint(capacitance), voltage: `${withPoint(volts)}V` };
 }
 
-/** In "1,000", the comma may part thousands. */
+/** In "1,000", the comma may part thousands, but not in "0,047". */
 function withPoint(quantity: string): string {
   return quantity
-    .replace(/^(\s*\d+),(?=\d{1,2}(?!\d))/, '$1.')
+    .replace(/^(\s*(?:0|\d+(?=,\d{1,2}(?!\d)))),(?=\d)/, '$1.')
     .replace(
       /^\s*(\d*)([RGMKkmuµμnpVA])(\d+)((?:Ω|[Oo]hm|F|Hz?)?)\s*$/,
       (_, whole: string, prefix: string, part: string, unit: string) =>
@@ -113,7 +113,9 @@ const prefixes = [
 ] as const;
 
 export function formatQuantity(value: number, unit: string): string {
-  const [scale, prefix] = prefixes.find(([scale]) => value >= scale * (1 - 1e-9)) ?? [1, ''];
+  const [scale, prefix] =
+    prefixes.find(([scale]) => value >= scale * (1 - 1e-9)) ??
+    (value > 0 ? prefixes.at(-1)! : [1, '']);
   return `${Number((value / scale).toPrecision(8))}${prefix}${unit}`;
 }
 
