@@ -11,25 +11,34 @@ import {
 /** Millimetres between a hole and the board's edge, below which the board may break there. */
 const MIN_RIM = 0.3;
 
-/** Tells of holes that reach to the board's edge. The compiler looks at those with copper only. */
-export function warnOfHolesAtEdge(circuitJson: CircuitJson): CircuitElement[] {
+/**
+ * Tells of holes that reach to the board's edge, where the compiler looks at those with copper only, and of holes
+ * without a size, which it takes as they are and leaves out.
+ */
+export function tellWrongHoles(circuitJson: CircuitJson): CircuitElement[] {
   const edges = elementsOf(circuitJson, 'pcb_board').flatMap(edgesOf);
   const panels = panelsOf(circuitJson);
-  const type = 'pcb_hole_at_edge_warning';
-  return elementsOf(circuitJson, 'pcb_hole').flatMap((hole) => {
+  return elementsOf(circuitJson, 'pcb_hole').flatMap((hole): CircuitElement[] => {
     // Those of a panel are there to break its boards off.
     if (!isPoint(hole) || edges.length === 0 || panels.has(hole['subcircuit_id'])) return [];
+    const center = { x: hole.x, y: hole.y };
+    const place = `The hole at ${[hole.x, hole.y].map((value) => Number(value.toFixed(2))).join(', ')}`;
     const { circles, radius } = circlesWithin(hole);
+    if (Number.isNaN(radius)) {
+      const type = 'pcb_hole_without_size_error';
+      const message = `${place} isn't made, since it has no size. A <hole> takes a "diameter" or a "radius".`;
+      return [{ type, error_type: type, message, center }];
+    }
     const rim =
       Math.min(...circles.flatMap((middle) => edges.map((edge) => distanceTo(edge, middle)))) -
       radius;
     if (rim >= MIN_RIM - 0.001) return [];
-    const place = `The hole at ${[hole.x, hole.y].map((value) => Number(value.toFixed(2))).join(', ')}`;
+    const type = 'pcb_hole_at_edge_warning';
     const message =
       rim <= 0
         ? `${place} reaches over the board's edge.`
         : `${place} leaves ${rim.toFixed(2)} mm to the board's edge, which may break there. Leave ${MIN_RIM} mm at least.`;
-    return [{ type, warning_type: type, message, center: { x: hole.x, y: hole.y } }];
+    return [{ type, warning_type: type, message, center }];
   });
 }
 

@@ -200,6 +200,19 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
   expect(isGlb((await draw('board')).content as Uint8Array)).toBe(true);
 });
 
+test('a hole without a size is told to be missing from the board', async () => {
+  const { problems, draw } = await evaluate(`() => (
+    <board width="20mm" height="20mm">
+      <hole holeDiameter="4mm" pcbX={-5} />
+      <hole radius="2mm" pcbX={5} />
+    </board>
+  )`);
+  expect(problems.filter((problem) => problem.includes('The hole at'))).toEqual([
+    expect.stringMatching(/^error: The hole at -5, 0 isn't made, since it has no size/),
+  ]);
+  expect(isGlb((await draw('board')).content as Uint8Array)).toBe(true);
+});
+
 test('a board is routed though a part lies over its edge, and with routers that there are no more', async () => {
   const routers = ['auto-cloud', 'sequential_trace', { preset: 'auto-cloud' }];
   for (const autorouter of [undefined, ...routers, { serverUrl: 'https://example.com' }]) {

@@ -5,7 +5,7 @@ import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
 import { tellNetsOfOneWord, tellOpenPins } from './connections.ts';
-import { warnOfHolesAtEdge } from './edge-holes.ts';
+import { tellWrongHoles } from './edge-holes.ts';
 import { fileLibrary } from './element-factories.ts';
 import { warnOfLengths } from './lengths.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
@@ -72,7 +72,7 @@ export async function renderCircuit(
       ...warnOfLengths(components),
       ...tellOpenPins(compiled),
       ...tellNetsOfOneWord(compiled),
-      ...warnOfHolesAtEdge(compiled),
+      ...tellWrongHoles(compiled),
       ...warnOfPins(components),
       ...markCathodes(withFootprintNames(compiled, components), components),
     ],
