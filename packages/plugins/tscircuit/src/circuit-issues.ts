@@ -14,7 +14,7 @@ export const missingSpiceEngine = 'ngspice';
 
 /** What the compiler found wrong with the circuit. It goes on, and leaves a record in the circuit. */
 export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
-  return circuitJson.flatMap((element) => {
+  const issues = circuitJson.flatMap((element) => {
     const { type } = element;
     if (needlessWarnings.has(type)) return [];
     const isError = type.endsWith('_error') || 'error_type' in element;
@@ -27,6 +27,26 @@ export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
       details,
     );
   });
+  return [...missingFootprintIssues(circuitJson, issues), ...issues];
+}
+
+/**
+ * The compiler only warns of footprints that it can't load. Errors would come before that, though most are about pins
+ * that such parts lack.
+ */
+function missingFootprintIssues(
+  circuitJson: CircuitJson,
+  others: readonly KernelIssue[],
+): KernelIssue[] {
+  const parts = elementsOf(circuitJson, 'external_footprint_load_error').map(
+    ({ source_component_id: id }) => id,
+  );
+  if (parts.length === 0 || !others.some(({ severity }) => severity === 'error')) return [];
+  const components = elementsOf(circuitJson, 'source_component')
+    .filter(({ source_component_id: id }) => parts.includes(id))
+    .map((part) => textAt(part, 'name') ?? 'unnamed part');
+  const message = `Parts whose footprint can't be loaded: ${components.join(', ')}. Other problems may come from that.`;
+  return [createIssue(message, 'error', { components })];
 }
 
 /** The compiler counts "<trace#12 …>" on from one build to the next, and nobody else knows these numbers. */

@@ -200,6 +200,22 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
   expect(isGlb((await draw('board')).content as Uint8Array)).toBe(true);
 });
 
+test('parts whose footprint is missing are told before what their pins lack', async () => {
+  const footprint = 'kicad:Diode_THT/D_DO-35_SOD27_P7.62mm_Horizontal';
+  const diode = `<diode name="D1" footprint="${footprint}"`;
+  const open = await evaluate(`() => <board width="20mm" height="20mm">${diode} /></board>`);
+  expect(open.problems.filter((problem) => problem.startsWith('error'))).toEqual([]);
+  const { problems } = await evaluate(`() => (
+    <board width="20mm" height="20mm">
+      ${diode} connections={{ cathode: 'net.GND' }} />
+      <resistor name="R1" resistance="1k" footprint="0402" connections={{ pin1: 'net.GND' }} />
+    </board>
+  )`);
+  expect(problems.find((problem) => problem.startsWith('error'))).toMatch(
+    /^error: Parts whose footprint can't be loaded: D1\./,
+  );
+});
+
 test('a hole without a size is told to be missing from the board', async () => {
   const { problems, draw } = await evaluate(`() => (
     <board width="20mm" height="20mm">
