@@ -37,6 +37,7 @@ import { offeredWords } from './offered-words.ts';
 import { changesFromElsewhere, fromElsewhere, undoingBesideOthers } from './others-changes.ts';
 import type { TextSelection } from './text-file.ts';
 import { theme } from './theme.ts';
+import { markingWholeNumbers } from './whole-numbers.ts';
 
 export interface TextEditorOptions {
   readonly path: string;
@@ -228,6 +229,7 @@ const common: Extension = [
   markedLines,
   highlightSpecialChars(),
   drawSelection(),
+  markingWholeNumbers,
   rectangularSelection(),
   bracketMatching(),
   highlightSelectionMatches(),
