@@ -44,6 +44,11 @@ export function answerKeys(): void {
   addEventListener('mouseup', (event) => {
     if (event.button === 1 && !takesText(event)) event.preventDefault();
   });
+  // The browser marks only a part of "-2", and what is typed over that is another number. In "2 in" it marks what is meant.
+  addEventListener('dblclick', ({ target }) => {
+    const isField = target instanceof HTMLInputElement && target.inputMode === 'decimal';
+    if (isField && /^\S+$/.test(target.value)) target.select();
+  });
   addEventListener('contextmenu', (event) => {
     if (!isInText(event)) event.preventDefault(); // there, the browser's menu can copy and paste
   });

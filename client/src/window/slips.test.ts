@@ -66,3 +66,36 @@ test('Ctrl+A on a slider marks nothing, and in a field the number', async () => 
   expect(await markAll('[type="range"]')).toBe('');
   expect(await markAll('[inputmode="decimal"]')).toBe('60');
 });
+
+test('a double click marks a whole number, in the text and beside the model', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(
+    join(folder, 'tray.scad'),
+    'level = -2;\nwall = 9.5;\ncube([9, wall, level + 3]);\n',
+  );
+  await app.openModel('tray.scad');
+  await app.until(`document.querySelectorAll('#parameters [inputmode="decimal"]').length === 2`);
+  const number = `Array.from(document.querySelectorAll('.cm-line span')).find(
+    ({ textContent }) => textContent === '9.5',
+  )`;
+  await app.until(`${number} !== undefined`);
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const markAt = async (place: string) => {
+    const mouse = { ...((await app.inPage(place)) as object), button: 'left' };
+    for (const clickCount of [1, 2]) {
+      await debug('Input.dispatchMouseEvent', { ...mouse, clickCount, type: 'mousePressed' });
+      await debug('Input.dispatchMouseEvent', { ...mouse, clickCount, type: 'mouseReleased' });
+    }
+    return app.inPage('getSelection().toString()');
+  };
+  const endOfField = `{
+    const { right, y, height } = document.querySelector('#parameters input').getBoundingClientRect();
+    ({ x: right - 9, y: y + height / 2 });
+  }`;
+  const firstDigit = `{
+    const { x, y, height } = ${number}.getBoundingClientRect();
+    ({ x: x + 3, y: y + height / 2 });
+  }`;
+  expect(await markAt(endOfField)).toBe('-2');
+  expect(await markAt(firstDigit)).toBe('9.5');
+});
