@@ -75,20 +75,31 @@ export function runBuilder(
   builder.SetTools(toolList);
   builder.SetNonDestructive(true); // else the tolerances of the solids grow, the more the closer they come to touching
   builder.Build();
+  let hasWholeRings = false;
   return {
     shape: builder.Shape(),
     isCertain: true,
     isRight: () => true,
     isDivided: false,
-    imagesOf: (part) => takeShapes(builder.Modified(part)),
+    imagesOf(part) {
+      const images = takeShapes(builder.Modified(part));
+      return hasWholeRings ? images.filter((image) => !isBareRing(oc, image)) : images;
+    },
     simplify() {
       using built = builder.Shape();
       builder.SimplifyResult(true, true, 1e-3);
-      const simplified = builder.Shape();
+      let simplified = builder.Shape();
       if (simplified.IsSame(built)) return simplified;
+      const whole = withWholeRings(oc, simplified, built);
+      if (whole) {
+        simplified.delete();
+        simplified = whole;
+        hasWholeRings = true;
+      }
       const size = roundAreaOf(oc, built);
       if (size === 0 || Math.abs(roundAreaOf(oc, simplified) / size - 1) < 1e-6) return simplified;
       simplified.delete();
+      hasWholeRings = false;
       builder.Build();
       return builder.Shape();
     },
@@ -97,8 +108,36 @@ export function runBuilder(
 }
 
 /**
+ * A simplified result whose rings that stand apart are as they were before. OpenCascade joins the halves of a whole ring
+ * into a face without edges, which is lost in the next operation. Gives nothing where there is no such ring.
+ */
+function withWholeRings(
+  oc: OpenCascadeInstance,
+  simplified: TopoDS_Shape,
+  built: TopoDS_Shape,
+): TopoDS_Shape | undefined {
+  const [solids, before] = [simplified, built].map((shape) =>
+    Array.from(exploreShapes(oc, shape, 'TopAbs_SOLID'), (solid) =>
+      solid.Oriented(solid.Orientation()),
+    ),
+  ) as [TopoDS_Shape[], TopoDS_Shape[]];
+  const isRing = (solid: TopoDS_Shape) =>
+    exploreShapes(oc, solid, 'TopAbs_FACE').every((face) => isBareRing(oc, face));
+  if (solids.length !== before.length || !solids.some(isRing)) return undefined;
+  const countFaces = (shape: TopoDS_Shape) =>
+    exploreShapes(oc, shape, 'TopAbs_FACE').reduce((count) => count + 1, 0);
+  const hasSheets = countFaces(simplified) > solids.reduce((sum, one) => sum + countFaces(one), 0);
+  if (hasSheets) return undefined; // they would be lost
+  const whole = solids.map((solid, index) => (isRing(solid) ? before[index]! : solid));
+  return putTogether(oc, whole).shape;
+}
+
+const isBareRing = (oc: OpenCascadeInstance, face: TopoDS_Shape) =>
+  !exploreShapes(oc, face, 'TopAbs_EDGE').some(() => true);
+
+/**
  * The area of all faces on balls and rings. Where a seam divides one, OpenCascade may join its halves into a face that is
- * the rest of the ball as well. Of a whole ring it makes a face without edges, which is lost in the next operation.
+ * the rest of the ball as well. Of a whole ring within a solid it makes a face without edges.
  */
 function roundAreaOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
   let area = 0;
@@ -107,8 +146,7 @@ function roundAreaOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
     using surface = new oc.BRepAdaptor_Surface(face, false);
     const type = surface.GetType();
     const isRound =
-      type === 'GeomAbs_Sphere' ||
-      (type === 'GeomAbs_Torus' && exploreShapes(oc, face, 'TopAbs_EDGE').some(() => true));
+      type === 'GeomAbs_Sphere' || (type === 'GeomAbs_Torus' && !isBareRing(oc, face));
     if (isRound) area += measureArea(oc, face).size;
   }
   return area;

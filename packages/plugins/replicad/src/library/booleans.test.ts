@@ -48,6 +48,13 @@ test('a ring keeps its shape where others are joined to it or cut out of it', ()
   expect(measureVolume(hub.fuse(ring()).fuse(spoke)) / withSpoke).toBeCloseTo(1, 3);
   expect(measureVolume(hub.fuse(spoke).fuse(ring())) / withSpoke).toBeCloseTo(1, 3);
   expect(measureVolume(ring().cut(spoke)) / (ringVolume - 20 * Math.PI)).toBeCloseTo(1, 3);
+  const boxes = [0, 100].map((x) => makeBaseBox(100, 20, 10).translate(x, 50, 0) as Shape3D);
+  const apart = boxes[0]!.fuse(ring()).fuse(boxes[1]!);
+  expect(apart.faces).toHaveLength(6 + 2);
+  expect(measureVolume(apart.fuse(spoke))).toBeCloseTo(
+    measureVolume(ring().fuse(spoke)) + 40_000,
+    0,
+  );
   const hollow = makeBaseBox(80, 80, 20).translateZ(-10).cut(ring()) as Shape3D;
   const drilled = 128_000 - ringVolume - 40 * Math.PI; // its middle lies in the hollow
   expect(measureVolume(hollow.cut(makeCylinder(2, 20, [30, 0, -10]))) / drilled).toBeCloseTo(1, 3);
