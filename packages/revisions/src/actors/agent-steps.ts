@@ -189,6 +189,8 @@ export function createAgentSteps(options: AgentStepsOptions) {
     );
 
   return {
+    filesOf,
+
     /** An earlier process may have been killed while an agent worked. */
     async resume(): Promise<void> {
       const typed = await keptTyping.takeUp();

@@ -11,6 +11,8 @@ import type { Comparisons } from '../saving/comparisons.ts';
 import { placeOf, rootOf } from '../saving/places.ts';
 import type { Recordable, Recording } from '../saving/recording.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
+import type { CutOfTurn } from '../workflows/facts.ts';
+import { attemptIdOf } from '../workflows/turn-keys.ts';
 import type { Adoption } from './adoption.ts';
 import { isStill, type AgentSteps, type PersonsEdits, type SeenSteps } from './agent-steps.ts';
 import type { BranchPlaces } from './branch-places.ts';
@@ -21,6 +23,7 @@ import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
+import { pathsOfOthers } from './shared-files.ts';
 import { summaryOf } from './titles.ts';
 import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
 import type { TypedEdit } from './typed-edits.ts';
@@ -75,7 +78,7 @@ interface WrittenCut {
   readonly typed: readonly TypedEdit[];
   /** What the person had changed beside the agent stands in a revision before this one. */
   readonly personsRevisionId?: string;
-  /** It lacks what the agent has changed. */
+  /** It lacks what an agent has changed. */
   readonly isPart?: boolean;
 }
 
@@ -101,6 +104,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   const cuts = createHandles<PreparedCut>('cut');
   /** What was written last of each checkout, until its branch has it. */
   const written = new Map<string, WrittenCut>();
+  /** Attempts that are done, although their leases may still be there. */
+  const ended = new Set<string>();
 
   /**
    * Where the checkout stands, with all that tells of somebody at work there. In a terminal, Git changes the files first, then
@@ -167,6 +172,29 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
 
   const leaseOn = async (checkoutId: string) =>
     (await leases.readLeases()).find((lease) => lease.checkoutId === checkoutId);
+
+  /** The files without what other agents have changed, who still work there and save it with their own turns. */
+  const withoutOthers = async (
+    checkoutId: string,
+    { key, turnCut }: CutOfTurn,
+    files: ImmutableRevisionTree,
+    readBefore: () => Promise<ImmutableRevisionTree>,
+  ) => {
+    if (turnCut === 'result') ended.add(attemptIdOf(key));
+    const all = (await leases.readLeases()).filter((lease) => lease.checkoutId === checkoutId);
+    const own = all.find(({ runId }) => runId === key.runId);
+    const others = all.filter((lease) => lease !== own && !ended.has(attemptIdOf(lease)));
+    const [other] = others;
+    if (!own || !other) return undefined;
+    const before = await readBefore();
+    // An agent that only begins has changed nothing yet.
+    const paths = pathsOfOthers(before, files, turnCut === 'base' ? {} : own, others);
+    if (turnCut === 'base') await leases.writeLease({ ...own, othersPaths: paths });
+    if (paths.length === 0) return undefined;
+    const { chatId, turnId, runId, attempt } = other;
+    const tree = files.with(new Map(paths.map((path) => [path, before.item(path)])));
+    return { tree, leftTo: { chatId, turnId, runId, attempt } };
+  };
 
   const writePersonsPart = async (part: ImmutableRevisionTree, parents: readonly string[]) => {
     const provenance = await provenanceOf(identity, { trigger: 'save', leaseIds: [] });
@@ -266,31 +294,42 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           );
       }
       const { commitId } = receipt;
-      if (!part) {
+      const own =
+        cut.turn &&
+        (await withoutOthers(checkoutId, cut.turn, recorded, async () => {
+          return part?.tree ?? agentSteps.filesOf(parents[0]);
+        }));
+      if (!part && !own) {
         written.set(checkoutId, { ...known, revisionId: commitId, typed: [] });
         return { status: 'written', revisionId: commitId };
       }
       // The store has all files by now. What the person has changed comes before what the agent has made.
-      const personsRevisionId = await writePersonsPart(part.tree, parents);
-      const { treeId: personsTreeId } = (await port.readRevision(personsRevisionId))!;
-      if (lease || personsTreeId === treeId) {
-        const { typed } = part;
+      const personsRevisionId = part && (await writePersonsPart(part.tree, parents));
+      const before = personsRevisionId ? await port.readRevision(personsRevisionId) : head;
+      const typed = part?.typed ?? [];
+      const result =
+        lease || before?.treeId === treeId
+          ? undefined
+          : await port.writeRevision({
+              tree: own?.tree ?? recorded,
+              largeObjects: false,
+              parents: before ? [before.id] : [],
+              provenance,
+              summary,
+            });
+      if (!result || result.treeId === before?.treeId) {
+        if (personsRevisionId === undefined) return { status: 'held', heldBy: own!.leftTo };
         const isPart = true;
         written.set(checkoutId, { ...known, revisionId: personsRevisionId, typed, isPart });
+        const personsTreeId = before!.treeId;
         return { status: 'written', revisionId: personsRevisionId, personsTreeId };
       }
-      const result = await port.writeRevision({
-        tree: recorded,
-        largeObjects: false,
-        parents: [personsRevisionId],
-        provenance,
-        summary,
-      });
-      const { commitId: revisionId } = result;
+      const { commitId: revisionId, treeId: turnsTreeId } = result;
       operations.noteMinted(revisionId, { kind: cut.trigger, actor });
-      const { typed } = part;
-      written.set(checkoutId, { ...known, revisionId, typed, personsRevisionId });
-      return { status: 'written', revisionId };
+      const isPart = own !== undefined;
+      const isAfter = personsRevisionId !== undefined && { personsRevisionId };
+      written.set(checkoutId, { ...known, revisionId, typed, isPart, ...isAfter });
+      return { status: 'written', revisionId, ...(isPart && { turnsTreeId }) };
     },
 
     async publishHead({ checkoutId, branch, expectedHead, revisionId }) {

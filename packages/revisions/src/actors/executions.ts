@@ -28,16 +28,23 @@ export interface TurnExecutions {
   readonly checkoutsDirectory: string;
 }
 
+export interface NotedSteps {
+  /** Notes in the lease which files or folders a tool is about to change. Without paths, that may be any file. */
+  noteStep(key: TurnKey, paths?: readonly string[]): Promise<void>;
+}
+
 export function createTurnExecutions(
   leases: Leases,
   marks: Pick<RunMarks, 'isFree'>,
   checkoutsDirectory: string,
   /** Saves what the person has changed by now, and tells it from what a command does. */
   beginStep: (checkoutId: string) => Promise<EndStep>,
-): TurnExecutions {
+): TurnExecutions & NotedSteps {
   const sectionOf = createKeyedQueue();
   const closing = new Set<string>();
   const steps = new Map<string, EndStep>();
+  /** What the leases have of their attempts' steps. */
+  const noted = new Map<string, Set<string | undefined>>();
 
   const leaseOf = async ({ chatId, turnId, runId, attempt }: TurnKey) => {
     const lease = (await leases.readLeases()).find((one) => one.runId === runId);
@@ -70,7 +77,7 @@ export function createTurnExecutions(
           ? [...executionIds, executionId]
           : executionIds.filter((id) => id !== executionId);
         if (isHold) steps.set(executionId, await beginStep(lease.checkoutId));
-        await leases.writeLease({ ...lease, executionIds: next });
+        await leases.writeLease({ ...lease, executionIds: next, isWide: true });
         if (!isHold) await endStep(executionId);
         return { status: 'applied' };
       } catch (error) {
@@ -84,12 +91,25 @@ export function createTurnExecutions(
     leases: () => leases.readLeases(),
     hold: (execution) => change(execution, true),
     release: (execution) => change(execution, false),
+    async noteStep(key, paths) {
+      const known = noted.getOrInsertComputed(attemptIdOf(key), () => new Set());
+      const news = (paths ?? [undefined]).filter((path) => !known.has(path));
+      if (news.length === 0) return;
+      await sectionOf(key.runId, async () => {
+        const lease = await leaseOf(key);
+        if (!lease) return;
+        const all = [...new Set([...(lease.paths ?? []), ...(paths ?? [])])];
+        await leases.writeLease({ ...lease, paths: all, ...(!paths && { isWide: true }) });
+        for (const path of news) known.add(path);
+      }).catch(() => undefined); // the file may go into another agent's revision, and the tool works
+    },
     // In the section of the run, so that a hold is either written before or refused.
     close: (key) =>
       sectionOf(key.runId, async () => {
         try {
           if ((await leaseOf(key))?.executionIds?.length) return 'held';
           closing.add(attemptIdOf(key));
+          noted.delete(attemptIdOf(key));
           return 'closed';
         } catch {
           return 'unavailable';

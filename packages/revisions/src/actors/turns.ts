@@ -55,6 +55,7 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
           holder: runMark,
           ...(baseRevisionId !== undefined && { headRevisionId: baseRevisionId }),
           ...(request !== undefined && { request }),
+          ...(isOutside && { isWide: true }),
         });
         return { checkoutId: id, branch, baseRevisionId };
       });

@@ -11,7 +11,7 @@ import type {
 } from '@zorlen/types';
 import type { EndStep, FileStep } from '../actors/agent-steps.ts';
 import type { ChatSharing } from '../actors/chat-sharing.ts';
-import type { TurnExecutions } from '../actors/executions.ts';
+import type { NotedSteps, TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
 import type { TurnAdmission, TurnFact } from '../workflows/facts.ts';
@@ -32,7 +32,7 @@ export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
   readonly project: Pick<RunningProject, 'ask' | 'state' | 'send' | 'facts'>;
   readonly leases: Leases;
   readonly marks: Pick<RunMarks, 'isFree'>;
-  readonly executions: Pick<TurnExecutions, 'close'>;
+  readonly executions: Pick<TurnExecutions, 'close'> & NotedSteps;
   readonly placeIntent: PlaceIntent;
   readonly sharing: ChatSharing;
   readonly workplaces: TurnWorkplaces<Tools>;

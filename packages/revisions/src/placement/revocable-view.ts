@@ -1,11 +1,12 @@
 import { assertRootedPath, CodedError, isPlainRecord } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
+import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { FileStep } from '../actors/agent-steps.ts';
 
 export interface RevocableView {
   /** The same files, as long as the view isn't revoked. */
   over<Files extends object>(files: Files): Files;
-  /** Runs a tool that changes files in other ways than through the view. */
+  /** Runs a tool for which others write the saved values of models, or the project's packages. */
   during<Result>(work: () => Promise<Result>): Promise<Result>;
   readonly isRevoked: boolean;
   /** Settles once nothing that was begun through the view can write any more. */
@@ -15,9 +16,15 @@ export interface RevocableView {
 export interface RevocableViewOptions {
   /** Hears of each write. */
   readonly changed: () => void;
-  /** Begins a change of files, and returns what ends it. Without a step, any file may change. */
-  readonly begin: (step?: FileStep) => Promise<(written?: Uint8Array) => Promise<void>>;
+  /** Begins a change of files, and returns what ends it. Without paths, any file may change. */
+  readonly begin: (change: {
+    readonly step?: FileStep | undefined;
+    /** The files that may change, and folders of such files. */
+    readonly paths?: readonly string[] | undefined;
+  }) => Promise<(written?: Uint8Array) => Promise<void>>;
 }
+
+const writtenByOthers = [parameterRecordsFolder, 'package.json', 'package-lock.json'];
 
 const writes = /^(?:write|mkdir|rmdir|unlink|rename|copy|delete|apply|set)/;
 
@@ -36,7 +43,8 @@ export function createRevocableView({ changed, begin }: RevocableViewOptions): R
     return result;
   };
   const write = async (change: Change, operation: () => unknown): Promise<unknown> => {
-    const end = await begin(change.step);
+    const { step, paths = step && [step.path] } = change;
+    const end = await begin({ step, paths });
     let written: Uint8Array | undefined;
     try {
       const result = await operation();
@@ -68,7 +76,8 @@ export function createRevocableView({ changed, begin }: RevocableViewOptions): R
             call(name, parameters, () => Reflect.apply(value, target, parameters));
         },
       }),
-    during: (work) => track('during', write({}, work) as ReturnType<typeof work>),
+    during: (work) =>
+      track('during', write({ paths: writtenByOthers }, work) as ReturnType<typeof work>),
     get isRevoked() {
       return isRevoked;
     },
@@ -81,6 +90,7 @@ export function createRevocableView({ changed, begin }: RevocableViewOptions): R
 
 interface Change {
   readonly step?: FileStep;
+  readonly paths?: readonly string[];
   /** What the file holds then. */
   readonly data?: Uint8Array | undefined;
 }

@@ -118,15 +118,15 @@ test('a turn becomes one revision titled by its request, and what stood there be
   await revisions.close();
 });
 
-test('what one agent changes while another begins is found by its chat, also after a restart', async () => {
+test('what changes while an agent works and another begins is found by its chat, also after a restart', async () => {
   const { folder, write, titles } = createProject();
   mkdirSync(join(folder, '.qiv/chats/chat-2'));
   write('.qiv/chats/chat-2/events.jsonl', '');
   write(`.qiv/chats/${chatId}/chat.json`, '{"title":"Wider part"}');
   const first = await open(folder);
   const [a, b] = [keyOf('a'), { ...keyOf('b'), chatId: 'chat-2' }];
-  const placement = await first.admit(a);
-  await placement.tools.writeFile('part', '2');
+  await first.admit(a);
+  write('part', 'by another program');
   await first.admit(b);
   expect(titles()[0]).toBe('Saved before the agent’s changes');
   for (const key of [a, b]) await first.port.complete({ requestId: key.runId, key, cut: true });
@@ -138,6 +138,49 @@ test('what one agent changes while another begins is found by its chat, also aft
   expect(saved).toMatchObject({ changed: { names: ['part'] }, besideChats: ['Wider part'] });
   expect(rows.at(-1)).not.toHaveProperty('besideChats');
   await revisions.close();
+});
+
+// Of each agent: whether it is another maker's, which tells of no steps, and whether it runs a command, too.
+test.each([
+  ['Qiv’s agents', {}, {}],
+  ['Qiv’s agents, one with a command', { hasCommand: true }, {}],
+  ['Qiv’s agent and another maker’s', {}, { isOutside: true }],
+  ['another maker’s agent and Qiv’s with a command', { isOutside: true }, { hasCommand: true }],
+])('of %s at once, each turn has what its agent changed', async (_who, one, other) => {
+  for (const isKilled of [false, true]) {
+    const { folder, write } = createProject();
+    mkdirSync(join(folder, '.qiv/chats/chat-2'));
+    write('.qiv/chats/chat-2/events.jsonl', '');
+    const first = await open(folder);
+    const begin = async (runId: string, { isOutside = false, hasCommand = false }) => {
+      const key = { ...keyOf(runId), chatId: runId === 'a' ? chatId : 'chat-2' };
+      const { tools } = await first.admit(key, { isOutside });
+      if (hasCommand) await first.command(key, () => undefined);
+      const change = (text: string) =>
+        isOutside ? write(runId, text) : tools.writeFile(runId, text);
+      await change('first');
+      return { key, change };
+    };
+    const agents = [await begin('a', one), await begin('b', other)];
+    for (const { change } of agents) await change('second');
+
+    let [host, left] = [first, folder];
+    if (isKilled) {
+      left = join(temporaryFolder(), 'project');
+      cpSync(folder, left, { recursive: true });
+      await first.revisions.close();
+      host = await open(left);
+    }
+    for (const { key } of isKilled ? agents : agents.toReversed()) {
+      await host.port.complete({ requestId: 'c', key, cut: true });
+      expect(await host.rowOf(key)).toMatchObject({ changedPaths: [key.runId] });
+      await host.port.acknowledge({ requestId: 'd', key });
+    }
+    const git = gitIn(left);
+    expect(git('log', '--format=%s')).toBe('Make it thicker\nMake it thicker\nBy hand');
+    expect(git('status', '--porcelain')).toBe('');
+    await host.revisions.close();
+  }
 });
 
 const lines = '1\n2\n3\n4\n5\n6\n7\n8\n9\n';

@@ -1,5 +1,6 @@
 import type { TurnKey, TurnPlacement } from '@zorlen/types';
 import type { EndStep, FileStep } from '../actors/agent-steps.ts';
+import type { NotedSteps } from '../actors/executions.ts';
 import type { CheckoutRecord, TurnFact } from '../workflows/facts.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
 import { createRevocableView, type RevocableView } from './revocable-view.ts';
@@ -23,6 +24,7 @@ export interface WorkplacesOptions<Tools> {
   readonly workplaces: TurnWorkplaces<Tools>;
   /** Tells what a tool does in a checkout from what the person does there. */
   readonly beginStep: (checkoutId: string, step?: FileStep) => Promise<EndStep>;
+  readonly executions: NotedSteps;
   /** Hears when an attempt changes files for the first time. */
   readonly changed: (key: TurnKey, checkoutId: string) => void;
 }
@@ -37,6 +39,7 @@ interface Workplace<Tools> {
 export function createWorkplaces<Tools>({
   workplaces,
   beginStep,
+  executions,
   changed,
 }: WorkplacesOptions<Tools>) {
   const open = new Map<string, Workplace<Tools>>();
@@ -63,7 +66,10 @@ export function createWorkplaces<Tools>({
             workplace.hasChanged = true;
             changed(key, checkoutId);
           },
-          begin: (step) => beginStep(checkoutId, step),
+          async begin({ step, paths }) {
+            await executions.noteStep(key, paths);
+            return beginStep(checkoutId, step);
+          },
         });
       const mode = kind === 'live' ? 'direct' : 'candidate';
       const { branch = known?.placement.branch, baseRevisionId = known?.placement.baseRevisionId } =

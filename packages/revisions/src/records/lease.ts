@@ -16,6 +16,12 @@ export interface LeaseRecord {
   readonly executionIds?: readonly string[];
   /** What the person asked for, so that the result has its title also after a restart. */
   readonly request?: string;
+  /** The files that its tools have changed, and folders of such files. */
+  readonly paths?: readonly string[];
+  /** It may have changed any other file, too: it has run a command, or is another maker's agent. */
+  readonly isWide?: boolean;
+  /** What other agents had changed when it began. */
+  readonly othersPaths?: readonly string[];
 }
 
 export function leaseFileName(runId: string): string {
@@ -27,7 +33,7 @@ export function parseLeaseRecord(fileName: string, text: string): LeaseRecord | 
   const value = jsonOf(text);
   if (!isPlainRecord(value)) return undefined;
   const { runId, turnId, chatId, checkoutId, attempt = 0, startedAt, holder, executionIds } = value;
-  const { request } = value;
+  const { request, paths, isWide, othersPaths } = value;
   const headRevisionId = value['headRevisionId'] ?? value['baseRevisionId']; // as it was called once
   if (!isName(runId) || !isName(turnId) || !isName(chatId) || !isName(checkoutId)) return undefined;
   if (fileName !== leaseFileName(runId)) return undefined;
@@ -48,6 +54,9 @@ export function parseLeaseRecord(fileName: string, text: string): LeaseRecord | 
     ...(holder !== undefined && { holder }),
     ...(executionIds !== undefined && { executionIds }),
     ...(typeof request === 'string' && { request }),
+    ...(isListOfNames(paths) && { paths }),
+    ...(isWide === true && { isWide }),
+    ...(isListOfNames(othersPaths) && { othersPaths }),
   });
 }
 

@@ -49,6 +49,8 @@ interface RunningCut {
   readonly revisionId?: string;
   /** The revision has only what the person has changed beside an agent, and this tree. */
   readonly personsTreeId?: string | undefined;
+  /** The revision lacks what other agents have changed, and has this tree. */
+  readonly turnsTreeId?: string | undefined;
 }
 
 type Activity =
@@ -354,14 +356,15 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
       if (output.status === 'held') {
         return endCut(state, running, { type: 'nothingToSave', heldBy: output.heldBy }, false);
       }
-      const { revisionId, personsTreeId } = output;
+      const { revisionId, personsTreeId, turnsTreeId } = output;
       const input = {
         checkoutId,
         branch: head.branch ?? '',
         expectedHead: head.revisionId,
         revisionId,
       };
-      const activity = { ...running, type: 'cutting', revisionId, personsTreeId } as const;
+      const written = { revisionId, personsTreeId, turnsTreeId };
+      const activity = { ...running, type: 'cutting', ...written } as const;
       return stay({ ...state, activity }, [{ type: 'run', step: 'publishHead', input }]);
     }
     case 'publishHead': {
@@ -369,15 +372,16 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
         const ended = endCut(state, running, { type: 'casLost' }, false);
         return stay({ ...ended.state, files: 'stale', hasMoved: true }, ended.effects);
       }
-      const { revisionId = '', treeId, personsTreeId = treeId } = running;
+      const { revisionId = '', treeId, personsTreeId, turnsTreeId } = running;
+      const savedTreeId = personsTreeId ?? turnsTreeId ?? treeId;
       const { branch = '' } = head;
-      const saved = { ...state, head: { branch, revisionId, treeId: personsTreeId } };
+      const saved = { ...state, head: { branch, revisionId, treeId: savedTreeId } };
       // An agent that has changed nothing has no revision.
-      const isTurnsOwn = !cut.turn || running.personsTreeId === undefined;
+      const isTurnsOwn = !cut.turn || personsTreeId === undefined;
       const outcome: CutOutcome = isTurnsOwn
         ? { type: 'revisionMinted', revisionId, branch }
         : { type: 'nothingToSave' };
-      return endCut(saved, running, outcome, personsTreeId === treeId);
+      return endCut(saved, running, outcome, savedTreeId === treeId);
     }
   }
 }

@@ -70,6 +70,8 @@ export interface CheckoutEffects {
         readonly revisionId: string;
         /** Set where the revision has only what the person has changed beside an agent, and no work of the agent. */
         readonly personsTreeId?: string;
+        /** Set where the revision lacks what other agents have changed. */
+        readonly turnsTreeId?: string;
       }
     | { readonly status: 'held'; readonly heldBy: TurnKey }
     /** The head has it all. */
