@@ -229,18 +229,34 @@ test('the parameters are those of the model that was opened last, also beside a 
   writeFileSync(join(folder, 'pine.scad'), 'height = 60;\ncube(height);');
   const parametersAreOf = (path: string) =>
     app.until(`document.querySelector('#parameters h2')?.textContent === '${path}'`);
+  const chooseFrom = async (menuOf: string, item: string) => {
+    await app.inPage(`document.querySelector(${JSON.stringify(menuOf)})
+      .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
+    await app.press('[role=menu]', item);
+  };
+  const frontViewOf = (path: string) =>
+    `[role=tab][aria-label="View of ${path}"][aria-selected=true]`;
   await openToStay(app, 'oak.scad');
   await parametersAreOf('oak.scad');
-  await app.inPage(`document.querySelector('#files [title="oak.scad"]')
-    .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
-  await app.press('[role=menu]', 'Open in another view');
+  await chooseFrom('#files [title="oak.scad"]', 'Open in another view');
   await app.until(`${tabs}.match(/View of oak.scad/g)?.length === 2`);
-  await app.inPage(`document.querySelector('[role=tab][aria-label="View of oak.scad"][aria-selected=true]')
-    .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
-  await app.press('[role=menu]', 'Split to the right');
+  await chooseFrom(frontViewOf('oak.scad'), 'Split to the right');
   await app.until(`${front}.match(/View of oak.scad/g)?.length === 2`);
   await openToStay(app, 'pine.scad');
   await parametersAreOf('pine.scad');
+
+  // A view that is closed leaves them to one that is seen, not to one behind a tab.
+  await chooseFrom(frontViewOf('oak.scad'), 'Move left');
+  await app.until(`!${front}.includes('View of pine.scad')`);
+  writeFileSync(join(folder, 'elm.scad'), 'height = 50;\ncube(height);');
+  await app.until(`document.querySelector('#files [title="elm.scad"]') !== null`);
+  await chooseFrom('#files [title="elm.scad"]', 'Open in another view');
+  await parametersAreOf('elm.scad');
+  await chooseFrom(frontViewOf('elm.scad'), 'Split to the right');
+  await app.until(`${front}.includes('View of elm.scad,View of oak.scad')`);
+  await app.inPage(chooseTab('Parameters'));
+  await app.click(`${frontViewOf('elm.scad')} .close`);
+  await parametersAreOf('oak.scad');
 });
 
 test('a file that is renamed leaves the tabs and their sizes as they were', async () => {

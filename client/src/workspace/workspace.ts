@@ -237,6 +237,11 @@ export class Workspace {
     return () => {
       const viewers = new Map(this.#viewers.value);
       viewers.delete(key);
+      if (key === this.#activeViewer.value && !this.dock.isOpen(tab)) {
+        const left = this.dock.tabs.filter((other) => viewers.has(tabKey(other)));
+        const seen = left.find((other) => this.dock.isInFront(other));
+        if (seen) this.#activeViewer.value = tabKey(seen);
+      }
       this.#viewers.value = viewers;
     };
   }
