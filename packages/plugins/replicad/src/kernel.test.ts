@@ -270,6 +270,7 @@ test('a drawing is a picture of its lines, Y up', async () => {
     return [
       { shape: plan, name: 'Plan "A"', color: 'Navy', opacity: 0.5, strokeType: 'dashes' },
       replicad.draw([0, 0]).lineTo([10, 5]).done(),
+      drawCircle(0),
     ];`);
   expect({ views, exports, instances }).toEqual({
     views: ['drawing'],
@@ -278,6 +279,7 @@ test('a drawing is a picture of its lines, Y up', async () => {
       drawing: [
         { id: 'Plan "A"', title: 'Plan "A"' },
         { id: 'Shape 2', title: 'Shape 2' },
+        { id: 'Shape 3', title: 'Shape 3' },
         { id: 'All', title: 'All' },
       ],
     },
@@ -304,6 +306,7 @@ test('a drawing is a picture of its lines, Y up', async () => {
   expect(both).toContain('viewBox="-21');
   expect(both).toContain('d="M 0 0 L 10 -5"');
   expect((await draw()).content).toBe(both);
+  await expect(draw('Shape 3')).rejects.toThrow('no shape in it has a size');
   await expect(draw('Other')).rejects.toThrow('requires at least one SVG shape');
 });
 

@@ -62,6 +62,7 @@ test('a slot, a pocket and a hole whose size is 0 leave a part as it is', () => 
     slot: () => solidOf(drawRoundedRectangle(0, 20), 20),
     'slot at an angle': () => solidOf(drawRoundedRectangle(20, 0).rotate(33), 20),
     hole: () => solidOf(hole.translate(2, 2), 20),
+    'sketched hole': () => library.sketchCircle(0, { plane: 'XY', origin: -1 }).extrude(20),
   };
   for (const [name, tool] of Object.entries(tools)) {
     expect(measureVolume(makeBaseBox(10, 10, 10).cut(tool())), name).toBeCloseTo(1000);

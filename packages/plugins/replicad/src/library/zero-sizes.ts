@@ -9,7 +9,8 @@ type Extrude = (this: CompoundSketch | Sketch, distance: number, ...settings: un
  * OpenCascade never ends when it changes what was extruded by 0.
  */
 export function allowZeroSizes(library: ReplicadLibrary): ReplicadLibrary {
-  const { CompoundSketch, drawCircle, Drawing, makeCompound, Sketch } = library;
+  const { CompoundSketch, drawCircle, Drawing, makeCompound, Sketch, sketchCircle } = library;
+  const drawNothing = () => new Drawing(toGroup(library, []));
   for (const { prototype } of [CompoundSketch, Sketch]) {
     const extrude = prototype.extrude as Extrude;
     Object.assign(prototype, {
@@ -22,7 +23,10 @@ export function allowZeroSizes(library: ReplicadLibrary): ReplicadLibrary {
   }
   return {
     ...library,
-    drawCircle: (radius) =>
-      Number(radius) === 0 ? new Drawing(toGroup(library, [])) : drawCircle(radius),
+    drawCircle: (radius) => (Number(radius) === 0 ? drawNothing() : drawCircle(radius)),
+    sketchCircle: (radius, config = {}) =>
+      Number(radius) === 0
+        ? (drawNothing().sketchOnPlane(config.plane as never, config.origin) as never)
+        : sketchCircle(radius, config),
   };
 }

@@ -10,10 +10,10 @@ export function renderSvgDocument(configs: readonly DrawingConfig[]): string {
   if (configs.length === 0) {
     throw new TypeError('Replicad SVG render requires at least one SVG shape.');
   }
-  const viewBox = formatSvgViewBox(
-    configs.map(({ shape }) => parseSvgViewBox(shape.toSVGViewBox())),
-  );
-  const paths = configs.map(renderSvgPathElements).join('');
+  const drawn = configs.filter(({ shape }) => shape.toSVGPaths().flat().length > 0); // a hole may have no size
+  if (drawn.length === 0) throw new TypeError('The drawing is empty: no shape in it has a size.');
+  const viewBox = formatSvgViewBox(drawn.map(({ shape }) => parseSvgViewBox(shape.toSVGViewBox())));
+  const paths = drawn.map(renderSvgPathElements).join('');
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${escapeSvgAttribute(viewBox)}">${paths}</svg>`;
 }
 
