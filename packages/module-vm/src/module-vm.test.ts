@@ -83,6 +83,18 @@ test('a model is made from all that it imports', async () => {
   ]);
 });
 
+test('a table ending in .tsv is text, also for a model that decodes it', async () => {
+  const { exports } = await run({
+    'a.js': `
+      import list from './list.tsv';
+      import bytes from './scan.xyz';
+      exports.all = [list, new TextDecoder().decode(list), new TextDecoder().decode(bytes)];`,
+    'list.tsv': 'Höhe\t12',
+    'scan.xyz': new Uint8Array([49, 50]),
+  });
+  expect(exports['all']).toEqual(['Höhe\t12', 'Höhe\t12', '12']);
+});
+
 test('a model takes sizes from a file with elements that only another kernel builds, without a network', async () => {
   const files = {
     'case.ts': `import { board } from './board.circuit.tsx'; export const all = board.width + 4;`,

@@ -35,10 +35,18 @@ export function commonJsBanner(modules: Iterable<RegisteredModule>): string {
   }
   return [
     ...[...libraries.values()].toSorted(),
+    `export const TextDecoder = ${whenUsed(tolerantDecoder)};`,
     'export const exports = {};',
     'export const module = { exports };\n',
   ].join('\n');
 }
+
+/** Files ending in .tsv were imported as bytes once, and models that decode these get their text. */
+const tolerantDecoder = `class extends globalThis.TextDecoder {
+  decode(input, options) {
+    return typeof input === 'string' ? input : super.decode(input, options);
+  }
+}`;
 
 /** Makes the expression a call without effects, which stays out of bundles that don't use the name. */
 function whenUsed(expression: string): string {
