@@ -22,6 +22,9 @@ const namesFile = /image|picture|vision|modal|pdf|document|file|media|attachment
 const takesNoPictures =
   /image input is not|support image|not a multimodal|at most 0 image|image_url(?: is only|`, expected)/i;
 
+/** Thoughts are sealed for the account that has paid for them. Under another one's key, the chat's earlier ones can't be read. */
+const isForThoughts = /encrypted content .*could not be|invalid .?signature.? in .?thinking/i;
+
 /** Refusals of the account, and of a server that is busy or can't be reached, whatever the request holds. */
 const otherRefusals: ReadonlySet<number | undefined> = new Set([
   401, 402, 403, 408, 429, 502, 503, 504, 529,
@@ -42,6 +45,7 @@ export class ModelRefusals {
   #hasStrictTemplate = false;
   readonly #messages = new Set<string>();
   readonly #heldBack = new Set<string>();
+  readonly #sealed = new Set<string>();
 
   get seesPictures(): boolean {
     return this.#seesPictures;
@@ -60,6 +64,11 @@ export class ModelRefusals {
   /** Whether the message is left out with all that it says. */
   holdsBack(messageId: string): boolean {
     return this.#heldBack.has(messageId);
+  }
+
+  /** Whether the answer has thoughts that can't be read with the key that is used now. */
+  isSealed(messageId: string): boolean {
+    return this.#sealed.has(messageId);
   }
 
   /** What of this history is left out. */
@@ -88,6 +97,7 @@ export class ModelRefusals {
       this.#hasStrictTemplate = true;
       return () => (this.#hasStrictTemplate = false);
     }
+    if (isForThoughts.test(message)) return this.#learnSealed(history);
     // Some filters refuse as if it were for the account.
     const mayBeForContent = status === 403 || !otherRefusals.has(status);
     const forget =
@@ -120,11 +130,24 @@ export class ModelRefusals {
   }
 
   #learnHeldBack(history: History): (() => void) | undefined {
-    const heldBack = heldBackIn(history).filter((id) => !this.#heldBack.has(id));
-    if (heldBack.length === 0) return undefined;
-    for (const id of heldBack) this.#heldBack.add(id);
-    return () => {
-      for (const id of heldBack) this.#heldBack.delete(id);
-    };
+    return addNew(this.#heldBack, heldBackIn(history));
   }
+
+  #learnSealed(history: History): (() => void) | undefined {
+    const answers = history.filter(({ role }) => role === 'assistant');
+    return addNew(
+      this.#sealed,
+      answers.map(({ id }) => id),
+    );
+  }
+}
+
+/** Returns how to take them out again, or nothing where all were there. */
+function addNew(known: Set<string>, ids: readonly string[]): (() => void) | undefined {
+  const news = ids.filter((id) => !known.has(id));
+  if (news.length === 0) return undefined;
+  for (const id of news) known.add(id);
+  return () => {
+    for (const id of news) known.delete(id);
+  };
 }

@@ -167,6 +167,31 @@ test.each([
   );
 });
 
+test('a chat goes on with the key of another account, which can’t read the thoughts in it', async () => {
+  const message =
+    'The encrypted content gAAA...1234 could not be verified. Reason: Encrypted content organization_id did not match the target organization.';
+  const thoughtsIn = ({ body }: ModelRequest) =>
+    JSON.stringify(body['input'].filter(({ type }: any) => type === 'reasoning'));
+  let isOtherAccount = false;
+  const agent = await openAgent({
+    rules: [
+      (request) =>
+        isOtherAccount && thoughtsIn(request).includes('Of the first')
+          ? { status: 400, body: { error: { message, code: 'invalid_encrypted_content' } } }
+          : { thinking: isOtherAccount ? 'Of the second' : 'Of the first', text: 'Done.' },
+    ],
+    providerKind: 'openai',
+  });
+  for (const run of ['first', 'second', 'third']) {
+    await agent.say(run, 'Go on');
+    expect(await agent.ended(run)).toMatchObject({ state: 'completed' });
+    isOtherAccount = true;
+  }
+  const { requests } = agent.server;
+  expect(requests).toHaveLength(4);
+  expect(thoughtsIn(requests[3]!)).toContain('Of the second');
+});
+
 /** As templates of Mistral's models do, and those of Llama's. */
 const wantsTurns: Rule = ({ body }) => {
   const said = body['messages'].filter(

@@ -23,6 +23,7 @@ import { DocumentSentinels } from '../context/documents.ts';
 import type { ModelRefusals, RefusedAttachments } from '../context/refused-attachments.ts';
 import { codedFailureDetail } from '../contract/failure-detail.ts';
 import { transportFailureOfRun } from '../contract/failure-diagnostic.ts';
+import type { History } from '../contract/history.ts';
 import type { LiveEvent, WithoutRun } from '../contract/live-events.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
@@ -452,6 +453,9 @@ export class AgentSession {
           (message) =>
             this.#projection.storedFormOf(message) ??
             toProviderMessage(message, this.#record.messages),
+        )
+        .map((message) =>
+          this.#refusals.isSealed(message.id) ? asOfOtherModel(message) : message,
         ),
       tools: this.#offered,
       ...(toolChoice && { toolChoice }),
@@ -525,4 +529,9 @@ export class AgentSession {
       ...(failure ? { failure } : message && { failure: { message } }),
     };
   }
+}
+
+/** What another model has thought is sent in plain words. */
+function asOfOtherModel<Message extends History[number]>(message: Message): Message {
+  return { ...message, metadata: { ...message.metadata, model: 'another' } };
 }
