@@ -86,6 +86,7 @@ export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';
 export { measureSurface, separateCorners, sizeOf, type Surface } from './mending/surface.ts';
 export { findOpposites, turnFacesAlike } from './mending/turned-faces.ts';
+export { partWrittenBodies } from './mending/written-bodies.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
 export { isStlText, plainStl, readStlCorners, writeStlCorners } from './plain-stl.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';

@@ -1,4 +1,4 @@
-import { turnFacesAlike, withoutBacks } from '@zorlen/gltf';
+import { partWrittenBodies, turnFacesAlike, weldTriangles, withoutBacks } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { findCorners } from './find-corners.ts';
 import {
@@ -68,9 +68,40 @@ export function createExactMesh(
 /** The same for triangles of a file, which are sure to enclose something. */
 export function createFileMesh(kernel: GeometryKernel, mesh: TriangleMesh): Manifold {
   const solid = createTriangleMesh(kernel, mesh);
-  if (!solid.isEmpty()) return solid;
+  const whole = joinTouchingBodies(kernel, mesh, solid.volume());
+  if (!whole && !solid.isEmpty()) return solid;
   solid.delete();
+  if (whole) return whole;
   throw new OpenMeshError(leavesGaps, mesh);
+}
+
+const LOST = 1e-4; // the share of the volume by which joining corners may change it
+
+/**
+ * Bodies that touch, such as the layers of a circuit board, have edges in common. There the library may join the faces of
+ * one with those of another, and lose most of both. Each is made by itself then, if the file has one after the other.
+ */
+function joinTouchingBodies(
+  kernel: GeometryKernel,
+  { positions, triangles }: TriangleMesh,
+  volume: number,
+): Manifold | undefined {
+  const expected = Math.abs(volumeOf(positions, triangles));
+  if (Math.abs(expected - volume) <= LOST * expected) return undefined;
+  const { positions: points, corners } = weldTriangles([{ positions, indices: triangles }]);
+  const bodies = partWrittenBodies({ positions: points, triangles: corners }) ?? [];
+  const hasHollows = bodies.some((body) => volumeOf(body.positions, body.triangles) <= 0);
+  if (bodies.length < 2 || hasHollows) return undefined;
+  const solids: Manifold[] = [];
+  try {
+    for (const body of bodies) solids.push(createTriangleMesh(kernel, body));
+    return kernel.Manifold.union(solids);
+  } catch (error) {
+    if (error instanceof OpenMeshError) return undefined;
+    throw error;
+  } finally {
+    for (const solid of solids) solid.delete();
+  }
 }
 
 /** Triangles may have corners of their own where they meet: those are joined. */
@@ -83,7 +114,7 @@ export function createTriangleMesh(
   const mesh = new Mesh({
     numProp: 3,
     vertProperties: positions,
-    triVerts: facesOutward(positions, triangles) ? triangles : triangles.toReversed(),
+    triVerts: volumeOf(positions, triangles) >= 0 ? triangles : triangles.toReversed(),
   });
   for (const isJoined of [false, true]) {
     if (isJoined) mesh.merge(); // takes long, and most meshes don't need it
@@ -112,7 +143,8 @@ export function joinedTriangles({ triVerts, mergeFromVert, mergeToVert }: Mesh):
   return triVerts.map((corner) => joined.get(corner) ?? corner);
 }
 
-function facesOutward(positions: Float32Array, triangles: Uint32Array): boolean {
+/** Negative where the faces look inwards. */
+function volumeOf(positions: Float32Array, triangles: Uint32Array): number {
   let volume = 0;
   for (let corner = 0; corner < triangles.length; corner += 3) {
     const a = triangles[corner]! * 3;
@@ -129,7 +161,7 @@ function facesOutward(positions: Float32Array, triangles: Uint32Array): boolean 
       positions[a + 1]! * (bz * cx - bx * cz) +
       positions[a + 2]! * (bx * cy - by * cx);
   }
-  return volume >= 0;
+  return volume / 6;
 }
 
 export function triangulateFace(

@@ -1,8 +1,10 @@
+import { writeStlCorners } from '@zorlen/gltf';
 import { expect, test } from 'vitest';
 import { OpenScadEngine } from '../engine.ts';
 import { boxOf } from '../fixtures/box-of.ts';
 import { writePng, type PngPicture } from '../fixtures/png.ts';
 import { renderModel } from '../fixtures/render-model.ts';
+import { loadGeometryKernel } from '../geometry/kernel.ts';
 
 /** A pyramid over a square of 2 mm, 3 mm high, whose volume is 4. */
 const corners = [
@@ -287,6 +289,30 @@ test.for([
     expect(model.missedFiles).toEqual(missed);
   },
 );
+
+test('plates in one file that lie on each other keep their volume, though they have edges in common', async () => {
+  const { CrossSection } = await loadGeometryKernel();
+  const plate = (radii: readonly number[]) =>
+    radii.reduce(
+      (area, radius, at) =>
+        area.subtract(CrossSection.circle(radius, 4).translate([5 + 10 * at, 5])),
+      CrossSection.square([40, 40]),
+    );
+  const solids = [
+    plate([1.6, 2.8, 1.1]).extrude(1.5),
+    plate([2.1, 2.8, 1.1]).extrude(0.015).translate([0, 0, 1.5]),
+  ];
+  const corners = solids.flatMap((solid) => {
+    const { triVerts, vertProperties } = solid.getMesh();
+    return [...triVerts].flatMap((corner) => [
+      ...vertProperties.subarray(corner * 3, corner * 3 + 3),
+    ]);
+  });
+  const binaryFiles = new Map([['a.stl', writeStlCorners(Float32Array.from(corners))]]);
+  const { volume, diagnostics } = await renderModel('import("a.stl");', { binaryFiles });
+  expect(diagnostics).toEqual([]);
+  expect(volume).toBeCloseTo(solids[0]!.volume() + solids[1]!.volume(), 2);
+});
 
 test('a model takes measures from a drawing', async () => {
   const measures = [
