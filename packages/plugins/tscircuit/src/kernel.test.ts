@@ -563,6 +563,9 @@ test('parts have the values that people write, and those that the compiler misre
       <capacitor name="C1" capacitance="4u7" />
       <capacitor name="C2" capacitance="0,1µF 50V" />
       <capacitor name="C3" capacitance="104" />
+      <capacitor name="C4" capacitance="10uF 16V" maxVoltageRating={10} />
+      <crystal name="X1" frequency={16} loadCapacitance="18pF" />
+      <voltagesource name="V1" frequency={60} />
       <fuse name="F1" currentRating="0,5A" voltageRating="1V5" />
       <fuse name="F2" currentRating="T500mA" />
       <capacitor capacitance="100nf" />
@@ -576,7 +579,11 @@ test('parts have the values that people write, and those that the compiler misre
   const partOf = (name: string) => parts.find((part) => part['name'] === name);
   expect(partOf('C1')).toMatchObject({ capacitance: 4.7e-6 });
   expect(partOf('C2')).toMatchObject({ capacitance: 1e-7, max_voltage_rating: 50 });
+  expect(partOf('C4')).toMatchObject({ capacitance: 1e-5, max_voltage_rating: 10 });
   expect(problems).toContainEqual(expect.stringContaining('C3 has a capacitance of 104 F'));
+  expect(problems.filter((problem) => problem.includes('has a frequency'))).toEqual([
+    expect.stringContaining('X1 has a frequency of 16 Hz'),
+  ]);
   expect(partOf('F1')).toMatchObject({ current_rating_amps: 0.5, voltage_rating_volts: 1.5 });
   expect(
     problems.flatMap((problem) => /^warning: .* can't be read: "(.*?)"/.exec(problem)?.[1] ?? []),

@@ -29,7 +29,9 @@ export function readableQuantities(properties: PlainRecord): PlainRecord {
     textsIn(properties).map(([name, text]) => [name, withPoint(text.normalize())]),
   );
   const own = withOwnVoltage(texts['capacitance']);
-  return own ? { maxVoltageRating: own.voltage, ...texts, capacitance: own.capacitance } : texts;
+  if (!own) return texts;
+  const { maxVoltageRating = own.voltage } = { ...properties, ...texts };
+  return { ...texts, maxVoltageRating, capacitance: own.capacitance };
 }
 
 /** Capacitors are often written with their voltage, as in "100nF 50V". */
@@ -66,7 +68,7 @@ export function warnOfQuantities(components: readonly CircuitComponent[]): Circu
       const doubt =
         typeof value === 'string' && !isReadable(name, value)
           ? `a ${name} that can't be read: "${value}". Write only a number and its unit, such as "4.7k" or "100nF".`
-          : doubtfulNumber(name, value);
+          : doubtfulNumber(component, name, value);
       return doubt === undefined ? [] : warningOf(component, name, doubt);
     }),
   );
@@ -91,12 +93,19 @@ export function warningOf(
 }
 
 /** What a number without a unit counts as, where hardly any part has that. */
-function doubtfulNumber(name: string, value: unknown): string | undefined {
+function doubtfulNumber(
+  { componentName }: CircuitComponent,
+  name: string,
+  value: unknown,
+): string | undefined {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   if (typeof number !== 'number' || Number.isNaN(number)) return undefined;
   const doubt = (unit: string, example: string) =>
     `a ${name} of ${number} ${unit}, since no unit stands there. Write one, such as "${example}".`;
-  if (name === 'frequency') return number < 1000 ? doubt('Hz', '16MHz') : undefined;
+  if (name === 'frequency') {
+    const isMains = componentName.endsWith('Source');
+    return number < 1000 && !isMains ? doubt('Hz', '16MHz') : undefined;
+  }
   if (name === 'inductance') return number >= 0.1 ? doubt('H', '10uH') : undefined;
   return /capacitance/i.test(name) && number >= 0.01 ? doubt('F', '100nF') : undefined;
 }
