@@ -1,3 +1,4 @@
+import { cross, normalize, type Vector } from '@zorlen/kinematics/vectors';
 import type { TopoDS_Edge, TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import { readPoint, type Point } from '../booleans/places.ts';
 import { runBuilder } from '../booleans/steps.ts';
@@ -19,6 +20,9 @@ export function splitPipes(oc: OpenCascadeInstance, shape: TopoDS_Shape): SplitP
   for (const part of exploreShapes(oc, shape, 'TopAbs_FACE')) {
     using face = oc.TopoDS.Face(part);
     if (isRound(oc, face) && meetsSeveralEdges(oc, face)) lines.push(lineOppositeToSeam(oc, face));
+    if (isWholeRing(oc, face) && meetsSeveralEdges(oc, face)) {
+      lines.push(circleOppositeToSeam(oc, face));
+    }
   }
   if (lines.length === 0) return { shape, imagesOf: () => [] };
   const split = runBuilder(oc, new oc.BRepAlgoAPI_Splitter(), [shape], lines);
@@ -31,6 +35,16 @@ export function splitPipes(oc: OpenCascadeInstance, shape: TopoDS_Shape): SplitP
 function isRound(oc: OpenCascadeInstance, face: TopoDS_Face): boolean {
   using surface = new oc.BRepAdaptor_Surface(face, false);
   return surface.GetType() === 'GeomAbs_Cylinder' || surface.GetType() === 'GeomAbs_Cone';
+}
+
+function isWholeRing(oc: OpenCascadeInstance, face: TopoDS_Face): boolean {
+  using surface = new oc.BRepAdaptor_Surface(face, true);
+  if (surface.GetType() !== 'GeomAbs_Torus') return false;
+  const turns = [
+    surface.LastUParameter() - surface.FirstUParameter(),
+    surface.LastVParameter() - surface.FirstVParameter(),
+  ];
+  return turns.every((turn) => turn > 2 * Math.PI - 1e-6);
 }
 
 /** Whether two or more edges of the rim end at one end of the wall's seam. */
@@ -54,4 +68,27 @@ function lineOppositeToSeam(oc: OpenCascadeInstance, face: TopoDS_Face): TopoDS_
     return readPoint(point);
   });
   return new oc.BRepBuilderAPI_MakeEdge(new oc.gp_Pnt(...start!), new oc.gp_Pnt(...end!)).Edge();
+}
+
+function circleOppositeToSeam(oc: OpenCascadeInstance, face: TopoDS_Face): TopoDS_Edge {
+  using surface = new oc.BRepAdaptor_Surface(face, true);
+  const middle = (surface.FirstUParameter() + surface.LastUParameter()) / 2;
+  const [a, b, c] = [0, 1, 2].map((third): Vector => {
+    using point = surface.Value(middle, (third * 2 * Math.PI) / 3);
+    return readPoint(point);
+  }) as [Vector, Vector, Vector];
+  const wayFrom = (from: Vector, to: Vector): Vector => [
+    to[0] - from[0],
+    to[1] - from[1],
+    to[2] - from[2],
+  ];
+  const center: Vector = [
+    (a[0] + b[0] + c[0]) / 3,
+    (a[1] + b[1] + c[1]) / 3,
+    (a[2] + b[2] + c[2]) / 3,
+  ];
+  const normal = normalize(cross(wayFrom(a, b), wayFrom(a, c)));
+  const frame = new oc.gp_Ax2(new oc.gp_Pnt(...center), new oc.gp_Dir(...normal));
+  const circle = new oc.gp_Circ(frame, Math.hypot(...wayFrom(center, a)));
+  return new oc.BRepBuilderAPI_MakeEdge(circle).Edge();
 }

@@ -189,6 +189,16 @@ test('hollow parts keep their round corners, also mirrored', async () => {
   ]);
 });
 
+test('a rim keeps its volume where a spoke is joined to its seam and rounded', async () => {
+  const file = await exportModel(`makeBox([0, -7, -4], [55, 7, 4])
+    .rotate(-12, [0, 0, 0], [0, 1, 0])
+    .fuse(drawCircle(7.5).translate(55, 13).sketchOnPlane('XZ').revolve())
+    .fillet(1, (e) => e.not((f) => f.ofCurveType('LINE')).not((f) => f.ofCurveType('CIRCLE')))`);
+  expect(await readSolidVolumes({ name: 'rim.step', bytes: file })).toEqual([
+    expect.closeTo(66_601.5, 0),
+  ]);
+});
+
 test('an export leaves a mirrored solid as it was', async () => {
   const kernel = await startKernel<ReplicadHandle>(replicad(), {
     'a.ts': `
