@@ -20,10 +20,9 @@ export function plainStl(bytes: Uint8Array): Uint8Array {
 
 /** Three corners for each triangle of a text or a plain binary file. */
 export function readStlCorners(bytes: Uint8Array): Float32Array {
+  if (!isPlainStl(bytes)) return readTextCorners(bytes);
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  // Some binary files begin with "solid" as well: their length tells.
-  const count = bytes.length >= HEADER_LENGTH ? view.getUint32(HEADER_LENGTH - 4, true) : 0;
-  if (bytes.length !== HEADER_LENGTH + count * TRIANGLE_LENGTH) return readTextCorners(bytes);
+  const count = view.getUint32(HEADER_LENGTH - 4, true);
   const corners = new Float32Array(count * 9);
   for (let triangle = 0; triangle < count; triangle += 1) {
     const start = HEADER_LENGTH + triangle * TRIANGLE_LENGTH + 12; // behind the normal
@@ -32,6 +31,14 @@ export function readStlCorners(bytes: Uint8Array): Float32Array {
     }
   }
   return corners;
+}
+
+/** Whether it is a plain binary file. Some begin with "solid", as texts do: their length tells. */
+export function isPlainStl(bytes: Uint8Array): boolean {
+  if (bytes.length < HEADER_LENGTH) return false;
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const count = view.getUint32(HEADER_LENGTH - 4, true);
+  return bytes.length === HEADER_LENGTH + count * TRIANGLE_LENGTH;
 }
 
 function readTextCorners(bytes: Uint8Array): Float32Array {

@@ -1,6 +1,7 @@
 import {
   bodiesOf,
   doBodiesMeet,
+  isPlainStl,
   mendTriangles,
   plainStl,
   readStlCorners,
@@ -60,7 +61,7 @@ function readShells(
   using triangles = new oc.TopoDS_Shape();
   using reader = new oc.StlAPI_Reader();
   const isRead = withScratchFile(oc, (path) => {
-    oc.FS.writeFile(path, bytes);
+    oc.FS.writeFile(path, isPlainStl(bytes) ? markBinary(bytes) : bytes);
     return reader.Read(triangles, path);
   });
   if (!isRead) throw new Error('This is no STL file with triangles.');
@@ -75,6 +76,16 @@ function readShells(
   return Array.from(exploreShapes(oc, surface, 'TopAbs_SHELL'), (shell) =>
     scope.use(oc.TopoDS.Shell(shell)),
   );
+}
+
+/**
+ * OpenCascade takes a file for a text if its first 134 bytes could be one. They can where triangles have no normals and even
+ * sizes, such as 8 mm and 30 mm.
+ */
+function markBinary(bytes: Uint8Array): Uint8Array {
+  const marked = bytes.slice();
+  marked[0] = 0xff; // of the title, which nobody reads
+  return marked;
 }
 
 function makeSolids(

@@ -311,6 +311,14 @@ test('an STL file whose corners are a hair apart is a solid', async () => {
   expect(measureVolume((await importSTL(new Blob([file]))) as Shape3D)).toBeCloseTo(8000, 0);
 });
 
+test('an STL file may have no normals and even sizes, which look like a text', async () => {
+  const box = makeBaseBox(30, 30, 30).translate(23, 23, 8);
+  const file = await box.blobSTL({ binary: true }).arrayBuffer();
+  new Uint8Array(file, 0, 80).fill(0);
+  for (let at = 84; at < file.byteLength; at += 50) new Uint8Array(file, at, 12).fill(0);
+  expect(measureVolume((await importSTL(new Blob([file]))) as Shape3D)).toBeCloseTo(27_000, 0);
+});
+
 test('an STL file may have a second block without a title', async () => {
   const [first, second] = await Promise.all(
     [0, 20].map((x) =>
