@@ -88,13 +88,7 @@ export { measureSurface, separateCorners, sizeOf, type Surface } from './mending
 export { findOpposites, turnFacesAlike } from './mending/turned-faces.ts';
 export { partWrittenBodies } from './mending/written-bodies.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
-export {
-  isPlainStl,
-  isStlText,
-  plainStl,
-  readStlCorners,
-  writeStlCorners,
-} from './plain-stl.ts';
+export { isPlainStl, isStlText, plainStl, readStlCorners, writeStlCorners } from './plain-stl.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';
 export { openBordersOf } from './open-borders.ts';
 export { joinLines, type JoinedLine } from './join-lines.ts';

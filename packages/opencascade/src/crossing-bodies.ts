@@ -1,4 +1,4 @@
-import { createGroups, findHollows, withoutTwins, type Bounds } from '@zorlen/gltf';
+import { createGroups, findHollows, type Bounds } from '@zorlen/gltf';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import { combineSolids } from './booleans/combine-solids.ts';
 import { measureVolume } from './booleans/measures.ts';
@@ -22,29 +22,29 @@ const TINY = 1e-6; // the share of a body that rounded corners put into another 
  */
 export function joinCrossingBodies(
   oc: OpenCascadeInstance,
-  all: readonly Body[],
+  bodies: readonly Body[],
   scope: DisposableStack,
 ): TopoDS_Shape[] | undefined {
   const measured = new Map(
-    all.map((body) => [{ ...body.box, volume: body.isInward ? -body.volume : body.volume }, body]),
+    bodies.map((body) => [
+      { ...body.box, volume: body.isInward ? -body.volume : body.volume },
+      body,
+    ]),
   );
-  const distinct = withoutTwins([...measured.keys()]);
-  const bodies = distinct.map((one) => measured.get(one)!);
   const { crossings, isWithin } = compare(oc, bodies);
   const combine = (kind: 'cut' | 'fuse', part: TopoDS_Shape, tools: readonly TopoDS_Shape[]) =>
     tools.length === 0
       ? part
       : scope.use(combineSolids(oc, kind, part, tools, { simplify: true }).shape);
 
-  const hollows = Array.from(findHollows(distinct).keys(), (one) => measured.get(one)!).filter(
-    (hollow) => bodies.some((other) => isWithin(hollow, other)),
-  );
+  const hollows = Array.from(findHollows([...measured.keys()]).keys(), (one) =>
+    measured.get(one)!,
+  ).filter((hollow) => bodies.some((other) => isWithin(hollow, other)));
   const filled = bodies.filter((body) => !hollows.includes(body));
   const nested = filled.flatMap((one) =>
     filled.filter((other) => isWithin(one, other)).map((other) => [one, other] as const),
   );
-  const isOneByOne = bodies.length === all.length && nested.length === 0;
-  if (crossings.length === 0 && isOneByOne) return undefined;
+  if (crossings.length === 0 && nested.length === 0) return undefined;
 
   const groups = createGroups(bodies.length);
   for (const [one, other] of [...crossings, ...nested]) {

@@ -48,7 +48,7 @@ function withoutFaults(bytes: Uint8Array, tellOfHoles?: () => void): Uint8Array[
   const surface = isMended ? mended : weldCorners(corners);
   const bodies = bodiesOf(surface);
   const write = (one: Surface) => writeStlCorners(separateCorners(one));
-  if (doBodiesMeet(bodies)) return bodies.map((body) => write(surfaceOf(surface, body)));
+  if (doBodiesMeet(bodies)) return bodies.map((body) => write(surfaceOf(body)));
   return [isMended ? write(mended) : bytes];
 }
 

@@ -3,6 +3,7 @@ import type { Point, Surface } from './surface.ts';
 
 /** What a connected part of a surface encloses. */
 export interface SurfaceBody {
+  readonly surface: Surface;
   /** The first corner of each. */
   readonly triangles: number[];
   /** Negative where the faces look inwards. */
@@ -12,15 +13,16 @@ export interface SurfaceBody {
 }
 
 /** The triangles of a body alone. */
-export function surfaceOf({ positions, triangles }: Surface, body: SurfaceBody): Surface {
-  const own = new Uint32Array(body.triangles.length * 3);
-  for (const [at, first] of body.triangles.entries()) {
-    own.set(triangles.subarray(first, first + 3), at * 3);
+export function surfaceOf({ surface, triangles }: SurfaceBody): Surface {
+  const own = new Uint32Array(triangles.length * 3);
+  for (const [at, first] of triangles.entries()) {
+    own.set(surface.triangles.subarray(first, first + 3), at * 3);
   }
-  return { positions, triangles: own };
+  return { ...surface, triangles: own };
 }
 
-export function bodiesOf({ positions, triangles }: Surface): SurfaceBody[] {
+export function bodiesOf(surface: Surface): SurfaceBody[] {
+  const { positions, triangles } = surface;
   const groups = createGroups(positions.length / 3);
   for (const [at, corner] of triangles.entries()) {
     groups.join(corner, triangles[at - (at % 3)]!);
@@ -28,6 +30,7 @@ export function bodiesOf({ positions, triangles }: Surface): SurfaceBody[] {
   const bodies = new Map<number, SurfaceBody>();
   for (let first = 0; first < triangles.length; first += 3) {
     const body = bodies.getOrInsertComputed(groups.groupOf(triangles[first]!), () => ({
+      surface,
       triangles: [],
       volume: 0,
       min: [Infinity, Infinity, Infinity],
@@ -102,7 +105,7 @@ export function doBodiesMeet(bodies: readonly MeasuredBody[]): boolean {
 const SAME = 1e-4; // the share by which two of the same body may differ
 
 /** Each body once. Some files have all of them twice, the second ones a hair beside the first. */
-export function withoutTwins<Body extends MeasuredBody>(bodies: readonly Body[]): Body[] {
+export function withoutTwins<Body extends SurfaceBody>(bodies: readonly Body[]): Body[] {
   const twins = new Set<Body>();
   const fromLeft = bodies.toSorted((one, other) => one.min[0]! - other.min[0]!);
   for (const [at, body] of fromLeft.entries()) {
@@ -115,15 +118,33 @@ export function withoutTwins<Body extends MeasuredBody>(bodies: readonly Body[])
   return bodies.filter((body) => !twins.has(body));
 }
 
-function areTwins(one: MeasuredBody, other: MeasuredBody): boolean {
+/** Two bars that cross, or two threads of a screw, may have the same volume and box: only their corners tell them apart. */
+function areTwins(one: SurfaceBody, other: SurfaceBody): boolean {
   const size = lengthOf(one);
   const isNear = (a: readonly number[], b: readonly number[]) =>
-    a.every((value, axis) => Math.abs(value - b[axis]!) <= SAME * size);
+    a.length === b.length && a.every((value, at) => Math.abs(value - b[at]!) <= SAME * size);
   return (
     Math.abs(one.volume - other.volume) <= SAME * Math.abs(one.volume) &&
     isNear(one.min, other.min) &&
-    isNear(one.max, other.max)
+    isNear(one.max, other.max) &&
+    isNear(outlineOf(one), outlineOf(other))
   );
+}
+
+const ASKEW = [0.48, 0.6, 0.64] as const; // a direction along which hardly any body looks like its mirror image
+
+/** How far each corner lies along one direction, in order. Where corners move by a hair, so do these. */
+function outlineOf({ surface, triangles }: SurfaceBody): number[] {
+  const { positions } = surface;
+  const corners = new Set(
+    triangles.flatMap((first) => [...surface.triangles.subarray(first, first + 3)]),
+  );
+  const [x, y, z] = ASKEW;
+  const along = Array.from(corners, (corner) => {
+    const at = corner * 3;
+    return positions[at]! * x + positions[at + 1]! * y + positions[at + 2]! * z;
+  });
+  return along.toSorted((one, other) => one - other);
 }
 
 function lengthOf({ min, max }: MeasuredBody): number {

@@ -26,6 +26,10 @@ function block(
 }
 
 const turn = (triangles: readonly Triangle[]) => triangles.map((one) => one.toReversed());
+const leaning = block([0, 0, 0], [4, 10, 6]).map((one) =>
+  one.map(([x, y, z]) => [x + z, y, z] as const),
+);
+const mirrored = turn(leaning.map((one) => one.map(([x, y, z]) => [10 - x, y, z] as const)));
 const whole = block([0, 0, 0], [20, 10, 5]);
 const [first, ...others] = whole as [Triangle, ...Triangle[]];
 const middle = first[0]!.map((part, axis) => (part + first[1]![axis]!) / 2) as never;
@@ -61,6 +65,7 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
 test.for<[what: string, triangles: readonly Triangle[]]>([
   ['a block', whole],
   ['a block that is inside out', turn(whole)],
+  ['bars that cross, with the same box and volume', [...leaning, ...mirrored]],
   ['blocks that touch', [...whole, ...block([0, 0, 5], [20, 10, 5])]],
   ['a sheet', whole.slice(0, 2)],
   ['a sheet with backs', [...whole.slice(0, 2), ...turn(whole.slice(0, 2))]],

@@ -59,6 +59,6 @@ function withoutTwinBodies(surface: Surface): Surface | undefined {
   const bodies = bodiesOf(surface);
   const kept = withoutTwins(bodies);
   if (kept.length === bodies.length) return undefined;
-  const triangles = kept.flatMap((body) => [...surfaceOf(surface, body).triangles]);
+  const triangles = kept.flatMap((body) => [...surfaceOf(body).triangles]);
   return { ...surface, triangles: Uint32Array.from(triangles) };
 }

@@ -5,7 +5,6 @@ import {
   mendTriangles,
   weldCorners,
   withoutTwins,
-  type Surface,
   type SurfaceBody,
 } from '@zorlen/gltf';
 import type { Modeling, Solid } from './modeling.ts';
@@ -25,7 +24,7 @@ export function settleSolids(modeling: Modeling, shapes: readonly unknown[]): un
   });
   const all = corners.flatMap((positions, shape) => {
     const surface = mended[shape] ?? weldCorners(positions);
-    return bodiesOf(surface).map((body): Body => ({ ...body, surface, shape }));
+    return bodiesOf(surface).map((body): Body => ({ ...body, shape }));
   });
   const bodies = withoutTwins(all);
   const parts = takeParts(modeling, bodies);
@@ -47,7 +46,6 @@ export function settleSolids(modeling: Modeling, shapes: readonly unknown[]): un
 }
 
 interface Body extends SurfaceBody {
-  readonly surface: Surface;
   /** Which of the file's shapes it belongs to. */
   readonly shape: number;
 }
