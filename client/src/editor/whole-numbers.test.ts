@@ -11,6 +11,8 @@ test.each([
   ['wall = <0>.16cm', '0.16cm'],
   ['play = -<0>.2;', '0.2'],
   ['[0:<0>.5:10]', '0.5'],
+  ['gap = 1.<5e>-3;', '1.5e-3'],
+  ['gap = <1e>-3;', '1e-3'],
   ['1<0>0', undefined],
   ['"version": "1.<2>.3"', undefined],
   ['part<.>width', undefined],

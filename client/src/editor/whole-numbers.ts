@@ -12,15 +12,16 @@ export const markingWholeNumbers = EditorView.domEventHandlers({
   },
 });
 
-/** The number with decimals that the selection is a part of. KCL writes units right behind it. */
+const numbers = /(?<![\w.$])(?:\d*\.\d+|\d+(?=e[+-]))(?:e[+-]?\d+)?\w*(?!\w|\.)/gi; // no versions such as 1.2.3
+
+/** The number with decimals or an exponent that the selection is a part of. KCL writes units right behind it. */
 export function decimalAround({
   doc,
   selection,
 }: EditorState): { readonly from: number; readonly to: number } | undefined {
   const { from, to } = selection.main;
   const line = doc.lineAt(from);
-  const numbers = line.text.matchAll(/(?<![\w.$])\d*\.\d\w*(?!\w|\.)/g); // no versions such as 1.2.3
-  for (const { index, 0: number } of numbers) {
+  for (const { index, 0: number } of line.text.matchAll(numbers)) {
     const start = line.from + index;
     const end = start + number.length;
     if (start <= from && to <= end && from < to) return { from: start, to: end };
