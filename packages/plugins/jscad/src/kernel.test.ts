@@ -131,6 +131,21 @@ test('each solid of an STL file has its own shape', async () => {
   ]);
 });
 
+test('parts of an OBJ file stay apart where they touch, so that a model can take one', async () => {
+  const parts = [
+    'g lid, v 0 0 0, v 3 0 0, v 0 1 0, v 0 0 2, f 1 3 2, f 1 2 4, f 2 3 4, f 3 1 4',
+    'g tray, v 0 0 0, v 3 0 0, v 0 1 0, v 0 0 -4, f 5 6 7, f 5 8 6, f 6 8 7, f 7 8 5',
+  ];
+  const kernel = await start({
+    'model.js': `const main = () => require('./a.obj')[1];`,
+    'a.obj': parts.join(', ').replaceAll(', ', '\n'),
+  });
+  const { content } = await kernel.render(await kernel.evaluate('model.js'));
+  expect(read(content).map(({ primitives }) => primitives[0]!.size)).toEqual([
+    [0.003, 0.004, 0.001],
+  ]);
+});
+
 test('a file without shapes is named', async () => {
   const kernel = await start({
     'model.js': `const main = () => require('./a.stl');`,

@@ -44,9 +44,11 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
       format === 'stl'
         ? solidsOf(content).flatMap(readOne)
         : readOne(isSvg ? plainTransforms(content) : content);
-    return Array.isArray(shapes)
-      ? settleSolids(require('@jscad/modeling') as Modeling, shapes)
-      : shapes;
+    if (!Array.isArray(shapes)) return shapes;
+    const modeling = require('@jscad/modeling') as Modeling;
+    if (format === 'stl') return settleSolids(modeling, shapes);
+    // Models take single parts of an assembly, which may touch.
+    return shapes.flatMap((shape) => settleSolids(modeling, [shape]));
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
