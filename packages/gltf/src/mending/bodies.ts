@@ -1,5 +1,5 @@
 import { createGroups } from '../groups.ts';
-import type { Point, Surface } from './surface.ts';
+import { placeOf, type Point, type Surface } from './surface.ts';
 
 /** What a connected part of a surface encloses. */
 export interface SurfaceBody {
@@ -131,20 +131,13 @@ function areTwins(one: SurfaceBody, other: SurfaceBody): boolean {
   );
 }
 
-const ASKEW = [0.48, 0.6, 0.64] as const; // a direction along which hardly any body looks like its mirror image
-
 /** How far each corner lies along one direction, in order. Where corners move by a hair, so do these. */
 function outlineOf({ surface, triangles }: SurfaceBody): number[] {
-  const { positions } = surface;
   const corners = new Set(
     triangles.flatMap((first) => [...surface.triangles.subarray(first, first + 3)]),
   );
-  const [x, y, z] = ASKEW;
-  const along = Array.from(corners, (corner) => {
-    const at = corner * 3;
-    return positions[at]! * x + positions[at + 1]! * y + positions[at + 2]! * z;
-  });
-  return along.toSorted((one, other) => one - other);
+  const places = Array.from(corners, (corner) => placeOf(surface.positions, corner));
+  return places.toSorted((one, other) => one - other);
 }
 
 function lengthOf({ min, max }: MeasuredBody): number {

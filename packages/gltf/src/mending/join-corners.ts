@@ -1,7 +1,7 @@
 import { createGroups } from '../groups.ts';
 import { nextCornerOf } from '../number-edges.ts';
 import { openCornersOf } from './open-edges.ts';
-import { sizeOf, type Surface } from './surface.ts';
+import { placeOf, sizeOf, type Surface } from './surface.ts';
 import { weldTriangles, type MeshPart } from '../weld.ts';
 
 const NEAR = 1e-4; // the share of its size by which programs round where faces meet
@@ -16,13 +16,13 @@ export function joinNearCorners(part: MeshPart): Surface {
 export function joinOpenCorners(surface: Surface, distance: number): Surface {
   const { positions, triangles } = surface;
   const groups = createGroups(positions.length / 3);
-  const points = openPointsOf(surface);
+  const { points, places } = openPointsOf(surface);
   let hasJoined = false;
   for (const [index, point] of points.entries()) {
     const at = point * 3;
     for (let next = index + 1; next < points.length; next += 1) {
       const other = points[next]! * 3;
-      if (positions[other]! - positions[at]! > distance) break;
+      if (places[next]! - places[index]! > distance) break;
       const apart = Math.hypot(
         positions[other]! - positions[at]!,
         positions[other + 1]! - positions[at + 1]!,
@@ -79,7 +79,7 @@ function splitOnce(surface: Surface, distance: number): Surface | undefined {
 /** One of the points that lie on the line between two others. */
 function findBetween(
   positions: Float32Array,
-  points: readonly number[],
+  { points, places }: OpenPoints,
   from: number,
   to: number,
   distance: number,
@@ -87,12 +87,11 @@ function findBetween(
   const start = positions.subarray(from * 3, from * 3 + 3);
   const way = positions.subarray(to * 3, to * 3 + 3).map((value, axis) => value - start[axis]!);
   const length = Math.hypot(...way);
-  const least = Math.min(start[0]!, start[0]! + way[0]!) - distance;
-  const most = Math.max(start[0]!, start[0]! + way[0]!) + distance;
-  for (let at = firstFrom(positions, points, least); at < points.length; at += 1) {
+  const ends = [placeOf(positions, from), placeOf(positions, to)];
+  const most = Math.max(...ends) + distance;
+  for (let at = firstFrom(places, Math.min(...ends) - distance); places[at]! <= most; at += 1) {
     const point = points[at]!;
     const [x, y, z] = [0, 1, 2].map((axis) => positions[point * 3 + axis]! - start[axis]!);
-    if (x! + start[0]! > most) return undefined;
     if (point === from || point === to) continue;
     const along = (x! * way[0]! + y! * way[1]! + z! * way[2]!) / length;
     if (along <= distance || along >= length - distance) continue;
@@ -102,23 +101,34 @@ function findBetween(
   return undefined;
 }
 
-/** The first of the points, which are sorted by x, that lies as far as this. */
-function firstFrom(positions: Float32Array, points: readonly number[], x: number): number {
-  let [low, high] = [0, points.length];
+/** The first of the places, which are sorted, that lies as far as this. */
+function firstFrom(places: readonly number[], least: number): number {
+  let [low, high] = [0, places.length];
   while (low < high) {
     const middle = (low + high) >>> 1;
-    if (positions[points[middle]! * 3]! < x) low = middle + 1;
+    if (places[middle]! < least) low = middle + 1;
     else high = middle;
   }
   return low;
 }
 
-/** The ends of open edges, by x. */
-function openPointsOf(surface: Surface): number[] {
+interface OpenPoints {
+  readonly points: readonly number[];
+  /** Where each of them lies along one direction, from the lowest to the highest. */
+  readonly places: readonly number[];
+}
+
+/** The ends of open edges. */
+function openPointsOf(surface: Surface): OpenPoints {
   const { positions, triangles } = surface;
   const ends = openCornersOf(surface).flatMap((corner) => [
     triangles[corner]!,
     triangles[nextCornerOf(corner)]!,
   ]);
-  return [...new Set(ends)].toSorted((a, b) => positions[a * 3]! - positions[b * 3]!);
+  const placed = Array.from(new Set(ends), (point) => ({
+    point,
+    place: placeOf(positions, point),
+  }));
+  placed.sort((one, other) => one.place - other.place);
+  return { points: placed.map(({ point }) => point), places: placed.map(({ place }) => place) };
 }

@@ -18,6 +18,18 @@ export function separateCorners({ positions, triangles }: Surface): Float32Array
   return corners;
 }
 
+const ASKEW = [0.48, 0.6, 0.64] as const;
+
+/**
+ * How far a corner lies along a direction that hardly any wall is square to. Of all corners of a wall, few are then at the
+ * same place, and hardly any body has the places of its mirror image.
+ */
+export function placeOf(positions: Float32Array, corner: number): number {
+  const [x, y, z] = ASKEW;
+  const at = corner * 3;
+  return positions[at]! * x + positions[at + 1]! * y + positions[at + 2]! * z;
+}
+
 /** The longest side of the box around the corners. */
 export function sizeOf(surface: Pick<Surface, 'positions'>): number {
   const { min, max } = boxOf(surface);
