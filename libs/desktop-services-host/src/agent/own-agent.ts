@@ -1,6 +1,7 @@
 import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolNeed, ToolRegistry } from '@zorlen/chat';
+import { isJsonObject } from '@zorlen/core';
 import type { RevocableView } from '@zorlen/revisions';
 import { deviceSalt } from '@zorlen/revisions/config-folder';
 import { machineToolsOf } from '../machines/agent-tools.ts';
@@ -154,8 +155,10 @@ async function loadAgent({
       invoke(invocation) {
         const invoke = () => through.invoke(invocation);
         // Saved values and packages are written by others on the tools' behalf.
-        const isWrittenByOthers = agentToolNamed(invocation.toolName)?.effect === 'design';
-        return isWrittenByOthers ? view.during(invoke) : invoke();
+        const { effect, path = '' } = agentToolNamed(invocation.toolName) ?? {};
+        if (effect !== 'design') return invoke();
+        const model = isJsonObject(invocation.input) ? invocation.input[path] : undefined;
+        return view.during(invoke, typeof model === 'string' ? model : undefined);
       },
     };
   };

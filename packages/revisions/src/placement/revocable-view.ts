@@ -6,8 +6,8 @@ import type { FileStep } from '../actors/agent-steps.ts';
 export interface RevocableView {
   /** The same files, as long as the view isn't revoked. */
   over<Files extends object>(files: Files): Files;
-  /** Runs a tool for which others write the saved values of models, or the project's packages. */
-  during<Result>(work: () => Promise<Result>): Promise<Result>;
+  /** Runs a tool for which others write the saved values of a model or, where none is named, the project's packages. */
+  during<Result>(work: () => Promise<Result>, model?: string): Promise<Result>;
   readonly isRevoked: boolean;
   /** Settles once nothing that was begun through the view can write any more. */
   revoke(): Promise<void>;
@@ -24,7 +24,7 @@ export interface RevocableViewOptions {
   }) => Promise<(written?: Uint8Array) => Promise<void>>;
 }
 
-const writtenByOthers = [parameterRecordsFolder, 'package.json', 'package-lock.json'];
+const packageFiles = ['package.json', 'package-lock.json'];
 
 const writes = /^(?:write|mkdir|rmdir|unlink|rename|copy|delete|apply|set)/;
 
@@ -76,8 +76,12 @@ export function createRevocableView({ changed, begin }: RevocableViewOptions): R
             call(name, parameters, () => Reflect.apply(value, target, parameters));
         },
       }),
-    during: (work) =>
-      track('during', write({ paths: writtenByOthers }, work) as ReturnType<typeof work>),
+    during(work, model) {
+      // A path that leads elsewhere is refused by the tool itself, so it isn't checked here.
+      const paths =
+        model === undefined ? packageFiles : [`${parameterRecordsFolder}/${model}.json`];
+      return track('during', write({ paths }, work) as ReturnType<typeof work>);
+    },
     get isRevoked() {
       return isRevoked;
     },

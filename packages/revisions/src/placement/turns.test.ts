@@ -17,6 +17,7 @@ import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder
 import { openHistory } from '../fixtures/open-history.ts';
 import { readHistory } from '../history/listings.ts';
 import type { ProjectRevisions } from '../service/service.ts';
+import type { RevocableView } from './revocable-view.ts';
 
 const chatId = 'chat-1';
 const keyOf = (runId: string, attempt = 1): TurnKey => ({ chatId, turnId: 't', runId, attempt });
@@ -41,8 +42,12 @@ async function open(folder: string, quietMilliseconds?: number) {
 
 /** The agent's tools are the files themselves. */
 function placeTurns(revisions: ProjectRevisions) {
+  const views = new Map<string, Pick<RevocableView, 'during'>>();
   const port = revisions.turns.placement<FileSystemProvider>({
-    open: ({ root, view }) => view.over(new NodeFsProvider(root)),
+    open({ key, root, view }) {
+      views.set(key.runId, view);
+      return view.over(new NodeFsProvider(root));
+    },
     leave: () => undefined,
   });
   const facts: SettlementFact[] = [];
@@ -72,7 +77,7 @@ function placeTurns(revisions: ProjectRevisions) {
       expect(fact).toBeDefined();
       return fact.row;
     });
-  return { port, facts, admit, command, rowOf };
+  return { port, facts, admit, command, rowOf, views };
 }
 
 test('a turn becomes one revision titled by its request, and what stood there before another', async () => {
@@ -181,6 +186,24 @@ test.each([
     expect(git('status', '--porcelain')).toBe('');
     await host.revisions.close();
   }
+});
+
+test('of agents that change the values of one model each, each turn has those of its own', async () => {
+  const { folder, write, titles } = createProject();
+  const { revisions, port, admit, rowOf, views } = await open(folder);
+  const keys = [keyOf('a'), keyOf('b')];
+  mkdirSync(join(folder, '.qiv/parameters'));
+  for (const key of keys) await admit(key);
+  const recordOf = ({ runId }: TurnKey) => `.qiv/parameters/${runId}.ts.json`;
+  for (const key of keys) {
+    await views.get(key.runId)!.during(async () => write(recordOf(key), '{}'), `${key.runId}.ts`);
+  }
+  for (const key of keys) {
+    await port.complete({ requestId: 'c', key, cut: true });
+    expect(await rowOf(key)).toMatchObject({ changedPaths: [recordOf(key)] });
+  }
+  expect(titles()).toHaveLength(3);
+  await revisions.close();
 });
 
 const lines = '1\n2\n3\n4\n5\n6\n7\n8\n9\n';
