@@ -74,6 +74,7 @@ interface WrittenCut {
   /** The checkout's, from before the files were read. */
   readonly headMark: string;
   readonly seen: SeenSteps | undefined;
+  /** The files from which later edits are told. */
   readonly recorded: ImmutableRevisionTree;
   readonly typed: readonly TypedEdit[];
   /** What the person had changed beside the agent stands in a revision before this one. */
@@ -192,8 +193,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     if (turnCut === 'base') await leases.writeLease({ ...own, othersPaths: paths });
     if (paths.length === 0) return undefined;
     const { chatId, turnId, runId, attempt } = other;
-    const tree = files.with(new Map(paths.map((path) => [path, before.item(path)])));
-    return { tree, leftTo: { chatId, turnId, runId, attempt } };
+    const tree = files.with(itemsAt(before, paths));
+    return { tree, paths, leftTo: { chatId, turnId, runId, attempt } };
   };
 
   const writePersonsPart = async (part: ImmutableRevisionTree, parents: readonly string[]) => {
@@ -328,7 +329,10 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       operations.noteMinted(revisionId, { kind: cut.trigger, actor });
       const isPart = own !== undefined;
       const isAfter = personsRevisionId !== undefined && { personsRevisionId };
-      written.set(checkoutId, { ...known, revisionId, typed, isPart, ...isAfter });
+      // What the person has changed in files that weren't saved can only be told from what the last step has left there.
+      const left = part ? undefined : seen?.left;
+      const files = left && own ? recorded.with(itemsAt(left, own.paths)) : recorded;
+      written.set(checkoutId, { ...known, recorded: files, revisionId, typed, isPart, ...isAfter });
       return { status: 'written', revisionId, ...(isPart && { turnsTreeId }) };
     },
 
@@ -391,4 +395,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       return { ...(await headOf(place)), ...(waitFor && { waitFor }) };
     },
   };
+}
+
+function itemsAt(files: ImmutableRevisionTree, paths: readonly string[]) {
+  return new Map(paths.map((path) => [path, files.item(path)]));
 }

@@ -206,6 +206,28 @@ test('of agents that change the values of one model each, each turn has those of
   await revisions.close();
 });
 
+test('what another program changes beside an agent is the person’s, also once a second agent begins', async () => {
+  const { folder, git, write, titles } = createProject();
+  write('part', lines);
+  git('commit', '--quiet', '--all', '--message=Lines');
+  const { revisions, port, admit } = await open(folder, 3000); // the turns save first
+  const [a, b] = [keyOf('a'), keyOf('b')];
+  const { tools } = await admit(a);
+  await tools.writeFile('part', lines.replace('1', 'one'));
+  write('part', lines.replace('1', 'one').replace('9', 'mine'));
+  write('note', 'mine');
+  await admit(b);
+  for (const key of [a, b]) await port.complete({ requestId: 'c', key, cut: true });
+  const [turn, beside, before] = titles();
+  expect([turn, beside, before]).toEqual([
+    'Make it thicker',
+    'part',
+    'Saved before the agent’s changes',
+  ]);
+  expect(git('show', 'HEAD~1:part')).toBe(lines.replace('9', 'mine').trimEnd());
+  await revisions.close();
+});
+
 const lines = '1\n2\n3\n4\n5\n6\n7\n8\n9\n';
 
 test.each<[what: string, typed: string, made: string, saved: string, undone: string]>([
