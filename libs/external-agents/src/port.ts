@@ -184,6 +184,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       append: async (bodies) => chat.append(await storeMedia(bodies)),
       signal,
       publishLive: (event) => turn.publishLive({ ...event, chatId, runId }),
+      noteChanges: (paths) => void placement?.noteChanges?.(paths),
       async approve(request) {
         const resolution = await ask(request);
         hasGranted ||= isGrant(request, resolution);

@@ -20,10 +20,15 @@ export interface TurnPlacement<Tools = unknown> {
   readonly root: string;
   /** The agent's tools on a view of these files that the port can revoke. */
   readonly tools: Tools;
+  /**
+   * Hears which files an agent has changed by other means than these tools, as paths from the root, so that turns of
+   * others leave them to it. Absent where nothing is saved.
+   */
+  readonly noteChanges?: (paths: readonly string[]) => Promise<void>;
 }
 
 /** A placement as it is written into the chat: neither folder nor tools outlive the attempt. */
-export type RecordedPlacement = Omit<TurnPlacement, 'root' | 'tools'>;
+export type RecordedPlacement = Omit<TurnPlacement, 'root' | 'tools' | 'noteChanges'>;
 
 export interface HeldTurn {
   readonly key: TurnKey;
@@ -60,7 +65,7 @@ export interface TurnPlacementPort<Tools = unknown> {
       readonly checkoutId?: string;
       /** What the person asked for: it titles the revision. */
       readonly request?: string;
-      /** Another maker's agent, which writes files without telling anybody. */
+      /** Another maker's agent, which may write files without telling anybody. */
       readonly isOutside?: boolean;
     },
   ): Promise<PlacementAnswer<{ readonly placement: TurnPlacement<Tools> }>>;

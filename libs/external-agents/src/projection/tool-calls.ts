@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path';
 import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
 import type { ToolInputMessage, ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { agentToolNamed } from '@zorlen/chat/contract';
@@ -25,6 +26,8 @@ export interface ToolCallsOptions {
   readonly rows: TurnRows;
   readonly text: AnswerText;
   readonly publishLive: (event: LiveEventBody) => void;
+  /** Hears which files of the folder a call has changed. */
+  readonly noteChanges: (paths: readonly string[]) => void;
   readonly createId: () => string;
   readonly now: () => number;
 }
@@ -143,6 +146,8 @@ export function createToolCalls(options: ToolCallsOptions) {
       });
       return;
     }
+    const changed = isFailed ? [] : changedPathsOf(facts).filter(isInFolder);
+    if (changed.length > 0) options.noteChanges(changed);
     const answer = lastingAnswers.get(update.toolCallId);
     const persisted = await answer?.handle.isPersisted();
     const output: ToolOutputMessage = {
@@ -246,15 +251,25 @@ function withShortPaths<Facts extends JsonObject>(facts: Facts, cwd: string): Fa
 }
 
 /** The title of an edit, with the files that it changes where it doesn't name them. */
-function titleOf({ title, content }: CallFacts): { readonly title?: string } {
+function titleOf(facts: CallFacts): { readonly title?: string } {
+  const { title } = facts;
+  const files = changedPathsOf(facts);
+  const isNamed = files.some((path) => String(title).includes(path.split('/').at(-1)!));
+  if (typeof title !== 'string' || files.length === 0 || isNamed) return {};
+  return { title: `${title}: ${files.join(', ')}` };
+}
+
+function changedPathsOf({ content }: CallFacts): string[] {
   const changes = (Array.isArray(content) ? content : []).filter(isPlainRecord);
   const paths = changes.flatMap(({ type, path }) =>
     type === 'diff' && typeof path === 'string' ? path : [],
   );
-  const files = [...new Set(paths)];
-  const isNamed = files.some((path) => String(title).includes(path.split('/').at(-1)!));
-  if (typeof title !== 'string' || files.length === 0 || isNamed) return {};
-  return { title: `${title}: ${files.join(', ')}` };
+  return [...new Set(paths)];
+}
+
+/** Whether a path that was made short names something in the folder, and not the folder itself. */
+function isInFolder(path: string): boolean {
+  return path !== '' && !isAbsolute(path) && !path.startsWith('..');
 }
 
 function inputOf(update: ToolCallUpdate, qivMcp: QivMcpCall | undefined): JsonValue {

@@ -9,6 +9,7 @@ import { createTurnProjection } from './turn-projection.ts';
 function openTurn(dialect: Dialect = {}) {
   const bodies: RowBody[] = [];
   const asked: unknown[] = [];
+  const noted: string[] = [];
   let ids = 0;
   const projection = createTurnProjection(
     {
@@ -18,6 +19,7 @@ function openTurn(dialect: Dialect = {}) {
         return { interruptId: 'i', outcome: 'approved' };
       },
       signal: new AbortController().signal,
+      noteChanges: (paths) => void noted.push(...paths),
     },
     {
       agentId: 'x',
@@ -32,6 +34,7 @@ function openTurn(dialect: Dialect = {}) {
     projection,
     bodies,
     asked,
+    noted,
     say: (text: string, sessionUpdate: 'agent_message_chunk' | 'agent_thought_chunk') =>
       projection.update({ sessionUpdate, content: { type: 'text', text } }),
     /** What the chat shows in the end. */
@@ -142,6 +145,24 @@ test('names the files of an edit in its row, and above each change that it asks 
   expect(asked).toMatchObject([
     { toolCall: { content: [{ path: 'plate.ts' }, { path: '/home/me/notes.txt' }] } },
   ]);
+});
+
+test('notes the files of the folder that an edit has changed, unless it failed', async () => {
+  const { projection, noted } = openTurn();
+  const edit = (toolCallId: string, status: 'completed' | 'failed', paths: readonly string[]) => {
+    const content = paths.map((path) => ({ type: 'diff', path, oldText: 'a', newText: 'b' }));
+    projection.update({ sessionUpdate: 'tool_call', toolCallId, content } as never);
+    projection.update({ sessionUpdate: 'tool_call_update', toolCallId, status });
+  };
+  edit('1', 'failed', ['/project/other.ts']);
+  edit('2', 'completed', [
+    '/project/parts/plate.ts',
+    '/project/lid.ts',
+    '/project',
+    '/home/me/a.txt',
+  ]);
+  await projection.flush();
+  expect(noted).toEqual(['parts/plate.ts', 'lid.ts']);
 });
 
 test('tells of a command that goes on after the turn, unless the turn was stopped', async () => {

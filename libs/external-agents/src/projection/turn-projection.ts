@@ -18,6 +18,8 @@ export interface ProjectedTurn {
   /** Asks the person. */
   approve(request: PermissionPrompt): Promise<PermissionResolution>;
   readonly signal: AbortSignal;
+  /** Hears which files of the folder the agent has changed, as paths from there. */
+  noteChanges?(paths: readonly string[]): void;
 }
 
 export interface ProjectionOptions {
@@ -47,7 +49,8 @@ export function createTurnProjection(turn: ProjectedTurn, options: ProjectionOpt
   const publishLive = (event: LiveEventBody): void => turn.publishLive?.(event);
   const shared = { agentId, rows, publishLive, createId, now };
   const text = createAnswerText({ ...shared, metadataKey: dialect.metadataKey });
-  const toolCalls = createToolCalls({ ...options, ...shared, text });
+  const noteChanges = (paths: readonly string[]): void => turn.noteChanges?.(paths);
+  const toolCalls = createToolCalls({ ...options, ...shared, text, noteChanges });
   const activity = createActivityMessage({ ...shared, text });
   const totals = createTurnTotals(options.priorUsage);
   /** The newest presentation of the session, while it waits to be written. */

@@ -148,7 +148,7 @@ export function createChatRunEffects(
         });
       }
       grants.set(nameOfAttempt(key), answered.placement);
-      const { root: _, tools: _tools, ...placement } = answered.placement;
+      const { root: _, tools: _tools, noteChanges: _note, ...placement } = answered.placement;
       deliver({ type: 'placed', key, placement });
     } catch (error) {
       const { code, message, details: cause } = refusalOf(error);

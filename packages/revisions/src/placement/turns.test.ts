@@ -145,24 +145,34 @@ test('what changes while an agent works and another begins is found by its chat,
   await revisions.close();
 });
 
-// Of each agent: whether it is another maker's, which tells of no steps, and whether it runs a command, too.
+const telling = { isOutside: true, isTelling: true };
+
+// Of each agent: whether it is another maker's, whether it then tells what it has changed, and whether it runs a command.
 test.each([
   ['Qiv’s agents', {}, {}],
   ['Qiv’s agents, one with a command', { hasCommand: true }, {}],
   ['Qiv’s agent and another maker’s', {}, { isOutside: true }],
   ['another maker’s agent and Qiv’s with a command', { isOutside: true }, { hasCommand: true }],
+  ['Qiv’s agent with a command and another maker’s', { hasCommand: true }, telling],
+  ['two agents of other makers', telling, telling],
 ])('of %s at once, each turn has what its agent changed', async (_who, one, other) => {
   for (const isKilled of [false, true]) {
     const { folder, write } = createProject();
     mkdirSync(join(folder, '.qiv/chats/chat-2'));
     write('.qiv/chats/chat-2/events.jsonl', '');
     const first = await open(folder);
-    const begin = async (runId: string, { isOutside = false, hasCommand = false }) => {
+    const begin = async (
+      runId: string,
+      { isTelling = false, isOutside = false, hasCommand = false },
+    ) => {
       const key = { ...keyOf(runId), chatId: runId === 'a' ? chatId : 'chat-2' };
-      const { tools } = await first.admit(key, { isOutside });
+      const { tools, noteChanges } = await first.admit(key, { isOutside });
       if (hasCommand) await first.command(key, () => undefined);
-      const change = (text: string) =>
-        isOutside ? write(runId, text) : tools.writeFile(runId, text);
+      const change = async (text: string) => {
+        if (!isOutside) return tools.writeFile(runId, text);
+        write(runId, text);
+        if (isTelling) await noteChanges!([runId]);
+      };
       await change('first');
       return { key, change };
     };

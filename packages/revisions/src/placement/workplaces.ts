@@ -81,6 +81,7 @@ export function createWorkplaces<Tools>({
         mode,
         root,
         tools: workplaces.open({ key, mode, root, view, ...(branch !== undefined && { branch }) }),
+        noteChanges: (paths) => executions.noteStep(key, paths),
       };
       open.set(id, { placement, view, hasChanged: known?.hasChanged ?? false });
       return placement;
