@@ -129,8 +129,12 @@ test('an agent that is stopped, crashes or was signed out ends its turn, and the
       message: 'Played stopped unexpectedly: its program has ended (out of ideas)',
     },
   });
-  await chat.start('r3', 'Hello');
-  expect(await chat.ended('r3')).toMatchObject({ state: 'completed' });
+  await chat.start('r3', 'throw');
+  expect(await chat.ended('r3')).toMatchObject({
+    detail: { message: expect.stringContaining('has ended (TypeError: out of luck)') },
+  });
+  await chat.start('r4', 'Hello');
+  expect(await chat.ended('r4')).toMatchObject({ state: 'completed' });
   expect(await chat.said()).toMatch(/Waiting\.\nOh\nTurn 1 of/);
 
   const signedOut = await openChat(played('PLAYED_SIGNED_OUT'));

@@ -93,6 +93,10 @@ export async function connectToAgent(options: ConnectOptions): Promise<AgentConn
 }
 
 function hasEnded(stderr: string): Error {
-  const line = stderr.trimEnd().split('\n').at(-1)!.slice(0, 200);
+  const lines = stderr.trimEnd().split('\n');
+  const last = lines.at(-1)!;
+  // Node.js ends with its version, below the error that nobody has caught.
+  const error = last.startsWith('Node.js v') && lines.findLast((one) => /^\w*Error\b/.test(one));
+  const line = (error || last).trim().slice(0, 200);
   return new Error(line ? `its program has ended (${line})` : 'its program has ended');
 }
