@@ -1,5 +1,6 @@
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
+import { exploreShapes } from '../explore-shapes.ts';
 import { buildSteps } from '../fixtures/build-casting.ts';
 import { measureMesh } from '../fixtures/measure-mesh.ts';
 import { createCasting, createMeeting, volumeOfSteps } from '../fixtures/random-castings.ts';
@@ -27,6 +28,31 @@ test('a ball keeps its shape where its seam is cut', () => {
   const block = new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(-10, -15, 0), new oc.gp_Pnt(10, 15, 30));
   const { shape } = combineSolids(oc, 'cut', block.Shape(), [ball], { simplify: true });
   expect(measureVolume(oc, shape).size).toBeCloseTo(18_000 - (4 / 6) * Math.PI * 8 ** 3);
+});
+
+test('a ring is joined whole, also to others afterwards', () => {
+  const ringFrame = new oc.gp_Ax2(new oc.gp_Pnt(-5, 10, 0), new oc.gp_Dir(0, 0, -1));
+  const ring = new oc.BRepPrimAPI_MakeTorus(ringFrame, 16, 3).Shape();
+  const ringVolume = 2 * Math.PI ** 2 * 16 * 3 ** 2;
+  const ball = new oc.BRepPrimAPI_MakeSphere(new oc.gp_Pnt(0, 0, 0), 4).Shape();
+  for (const attempt of ['first', 'second']) {
+    const volumeOf = (kind: 'fuse' | 'common') =>
+      measureVolume(oc, combineSolids(oc, kind, ball, [ring], { simplify: true }).shape).size;
+    const sum = ringVolume + (4 / 3) * Math.PI * 4 ** 3;
+    expect(volumeOf('fuse') + volumeOf('common'), attempt).toBeCloseTo(sum, 0);
+    expect(measureVolume(oc, ring).size, attempt).toBeCloseTo(ringVolume);
+  }
+});
+
+test('a piece of a ring has one face of it, wherever the seam is', () => {
+  const ring = new oc.BRepPrimAPI_MakeTorus(new oc.gp_Ax2(), 7, 2).Shape();
+  const rod = new oc.BRepPrimAPI_MakeCylinder(
+    new oc.gp_Ax2(new oc.gp_Pnt(7, 0.5, -9), new oc.gp_Dir(0, 0, 1)),
+    1.5,
+    20,
+  );
+  const piece = combineSolids(oc, 'common', ring, [rod.Shape()], { simplify: true }).shape;
+  expect(exploreShapes(oc, piece, 'TopAbs_FACE').reduce((count) => count + 1, 0)).toBe(3);
 });
 
 test('a solid that is inside out has all that lies around it', () => {

@@ -16,6 +16,11 @@ export function measureArea(oc: OpenCascadeInstance, shape: TopoDS_Shape): Measu
   return measure(oc, (sums) => oc.BRepGProp.SurfaceProperties(shape, sums, false, false));
 }
 
+/** Takes longer, and is right also for parts of rings, whose area may otherwise be off by a thousandth. */
+export function measureAreaClosely(oc: OpenCascadeInstance, shape: TopoDS_Shape): Measures {
+  return measure(oc, (sums) => oc.BRepGProp.SurfaceProperties(shape, sums, 1e-4, false));
+}
+
 export function measureVolume(oc: OpenCascadeInstance, shape: TopoDS_Shape): Measures {
   return measure(oc, (sums) => oc.BRepGProp.VolumeProperties(shape, sums, false, false, false));
 }

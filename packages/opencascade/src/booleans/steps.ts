@@ -6,8 +6,9 @@ import type {
 import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradictions.ts';
-import { measureArea } from './measures.ts';
+import { measureArea, measureAreaClosely } from './measures.ts';
 import { placesAlong } from './places.ts';
+import { hasDividedRing, isWholeRing } from './rings.ts';
 import { isInPlane, type LengthwisePlane } from './turns.ts';
 
 /** What one or several runs of OpenCascade have made of solids. */
@@ -87,7 +88,7 @@ export function runBuilder(
     },
     simplify() {
       using built = builder.Shape();
-      builder.SimplifyResult(true, true, 1e-3);
+      joinContinued(oc, builder, built);
       let simplified = builder.Shape();
       if (simplified.IsSame(built)) return simplified;
       const whole = withWholeRings(oc, simplified, built);
@@ -96,8 +97,7 @@ export function runBuilder(
         simplified = whole;
         hasWholeRings = true;
       }
-      const size = roundAreaOf(oc, built);
-      if (size === 0 || Math.abs(roundAreaOf(oc, simplified) / size - 1) < 1e-6) return simplified;
+      if (haveSameRoundArea(oc, simplified, built)) return simplified;
       simplified.delete();
       hasWholeRings = false;
       builder.Build();
@@ -106,6 +106,26 @@ export function runBuilder(
     [Symbol.dispose]: () => builder.delete(),
   };
 }
+
+/**
+ * Joins faces and edges that continue each other. Where OpenCascade joins edges on a whole ring, it turns the ring inside
+ * out, also in the solid that the ring comes from; there, edges stay as they are.
+ */
+function joinContinued(oc: OpenCascadeInstance, builder: Builder, built: TopoDS_Shape): void {
+  const hasRing = exploreShapes(oc, built, 'TopAbs_FACE').some((part) => {
+    using face = oc.TopoDS.Face(part);
+    return isWholeRing(oc, face);
+  });
+  if (!hasRing) {
+    builder.SimplifyResult(true, true, ANGLE_TOLERANCE);
+    return;
+  }
+  builder.SimplifyResult(false, true, ANGLE_TOLERANCE);
+  using joined = builder.Shape();
+  if (!hasDividedRing(oc, joined)) builder.SimplifyResult(true, false, ANGLE_TOLERANCE);
+}
+
+const ANGLE_TOLERANCE = 1e-3; // radians
 
 /**
  * A simplified result whose rings that stand apart are as they were before. OpenCascade joins the halves of a whole ring
@@ -136,10 +156,25 @@ const isBareRing = (oc: OpenCascadeInstance, face: TopoDS_Shape) =>
   !exploreShapes(oc, face, 'TopAbs_EDGE').some(() => true);
 
 /**
- * The area of all faces on balls and rings. Where a seam divides one, OpenCascade may join its halves into a face that is
- * the rest of the ball as well. Of a whole ring within a solid it makes a face without edges.
+ * Whether all faces on balls and rings together have kept their area. Where a seam divides one, OpenCascade may join its
+ * halves into a face that is the rest of the ball as well. Of a whole ring within a solid it makes a face without edges.
  */
-function roundAreaOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
+function haveSameRoundArea(
+  oc: OpenCascadeInstance,
+  simplified: TopoDS_Shape,
+  built: TopoDS_Shape,
+): boolean {
+  return [measureArea, measureAreaClosely].some((measure) => {
+    const size = roundAreaOf(oc, built, measure);
+    return size === 0 || Math.abs(roundAreaOf(oc, simplified, measure) / size - 1) < 1e-6;
+  });
+}
+
+function roundAreaOf(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  measure: typeof measureArea,
+): number {
   let area = 0;
   for (const part of exploreShapes(oc, shape, 'TopAbs_FACE')) {
     using face = oc.TopoDS.Face(part);
@@ -147,7 +182,7 @@ function roundAreaOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): number {
     const type = surface.GetType();
     const isRound =
       type === 'GeomAbs_Sphere' || (type === 'GeomAbs_Torus' && !isBareRing(oc, face));
-    if (isRound) area += measureArea(oc, face).size;
+    if (isRound) area += measure(oc, face).size;
   }
   return area;
 }

@@ -1,6 +1,7 @@
 import { cross, normalize, type Vector } from '@zorlen/kinematics/vectors';
 import type { TopoDS_Edge, TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import { readPoint, type Point } from '../booleans/places.ts';
+import { isWholeRing } from '../booleans/rings.ts';
 import { runBuilder } from '../booleans/steps.ts';
 import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
@@ -35,16 +36,6 @@ export function splitPipes(oc: OpenCascadeInstance, shape: TopoDS_Shape): SplitP
 function isRound(oc: OpenCascadeInstance, face: TopoDS_Face): boolean {
   using surface = new oc.BRepAdaptor_Surface(face, false);
   return surface.GetType() === 'GeomAbs_Cylinder' || surface.GetType() === 'GeomAbs_Cone';
-}
-
-function isWholeRing(oc: OpenCascadeInstance, face: TopoDS_Face): boolean {
-  using surface = new oc.BRepAdaptor_Surface(face, true);
-  if (surface.GetType() !== 'GeomAbs_Torus') return false;
-  const turns = [
-    surface.LastUParameter() - surface.FirstUParameter(),
-    surface.LastVParameter() - surface.FirstVParameter(),
-  ];
-  return turns.every((turn) => turn > 2 * Math.PI - 1e-6);
 }
 
 /** Whether two or more edges of the rim end at one end of the wall's seam. */
