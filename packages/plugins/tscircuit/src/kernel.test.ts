@@ -89,6 +89,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
       <chip name="U1" manufacturerPartNumber="BME280" footprint="soic8" />
       <resistor name="R1" resistance="4.7k" footprint="res0603" pcbX={8} />
       <resistor name="R2" resistance="1k" footprint="res0603" pcbX={-8} doNotPlace />
+      <resistor name="R3" resistance="10k" manufacturerPartNumber="GL5528" footprint="axial_p3.4mm" pcbY={-9} />
       <capacitor name="C1" capacitance="10uF 16V" footprint="0805" pcbY={6} />
       <capacitor name="C2" capacitance="0.5pF" footprint="0402" pcbY={9} />
       <inductor name="L1" inductance="10uH" footprint="0805" pcbX={8} pcbY={6} />
@@ -102,6 +103,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
     'U1,BME280,,soic8',
     'R1,4.7k,4.7k,res0603',
     'R2,DNP,DNP,',
+    'R3,GL5528,10k,axial_p3.4mm', // a light sensor, which no other resistor replaces
     'C1,10µ 16V,10µ,cap0805_nonpolarized',
     'C2,0.5p,0.5p,cap0402_nonpolarized',
     'L1,10µH,10µH,0805',

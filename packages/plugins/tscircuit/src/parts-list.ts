@@ -36,14 +36,9 @@ async function listParts(circuitJson: CircuitJson) {
     if (row.value === 'DNP') return row;
     const part = parts[at];
     const value = valueOf(part);
-    const order = isNamedByValue(part) ? undefined : textAt(part, 'manufacturer_part_number');
+    const order = textAt(part, 'manufacturer_part_number');
     return { ...row, value, comment: order || [value, voltageOf(part)].filter(Boolean).join(' ') };
   });
-}
-
-/** Any maker's resistor or capacitor of that value does. */
-function isNamedByValue(part: CircuitElement | undefined): boolean {
-  return ['simple_resistor', 'simple_capacitor'].includes(textAt(part, 'ftype') ?? '');
 }
 
 const valueFields = [
