@@ -9,10 +9,13 @@ const formatsWithoutUnit = new Set(['3ds', 'obj', 'off', 'ply', 'stl', 'wrl']);
 
 const usualUnit = 'millimeter';
 
+const whatItChanges =
+  'Choose another unit when the model has the wrong size. Models that import the file take its numbers as millimetres.';
+
 const unitSchema = {
   type: 'string',
   title: 'Unit of the file',
-  description: 'The file has numbers only. Choose another unit when the model has the wrong size.',
+  description: `The file has numbers only. ${whatItChanges}`,
   default: usualUnit,
   oneOf: [
     { const: usualUnit, title: 'Millimetres' },
@@ -45,7 +48,7 @@ export function unitInComments(path: string, bytes: Uint8Array | undefined): str
 function schemaOfUnit(told: string | undefined): JsonObject {
   const unit = unitSchema.oneOf.find(({ const: id }) => id === told);
   if (!unit) return unitSchema;
-  const description = `The file says ${unit.title.toLowerCase()}. Choose another unit when the model has the wrong size.`;
+  const description = `The file says ${unit.title.toLowerCase()}. ${whatItChanges}`;
   return { ...unitSchema, description, default: unit.const };
 }
 
