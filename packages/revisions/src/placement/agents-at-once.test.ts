@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createRandom, eventually, trialSeeds } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
@@ -145,5 +145,93 @@ test.each(trialSeeds(6, 40))(
     }
     const astray = typed.filter((line) => (broughtBy.get(line) ?? 'Agent') === 'Agent');
     expect(astray, story.join('\n')).toEqual([]);
+  },
+);
+
+// Here, each agent has files of its own, and the person changes the one of them that was saved before. Lines begin as above.
+test.each(trialSeeds(2, 5, 9))(
+  'with three agents in files of their own, each turn has the lines of its agent alone (seed %i)',
+  async (seed) => {
+    const random = createRandom(seed * 7919 + 1);
+    let { folder } = createRepository();
+    const read = (path: string) =>
+      existsSync(join(folder, path)) ? readFileSync(join(folder, path), 'utf8') : '';
+    const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+    const log = (...format: string[]) => gitIn(folder)('log', '--reverse', '-p', ...format);
+    const filesOf = (chat: number) => [`part${chat}.scad`, `new${chat}.scad`, `lib${chat}/a.scad`];
+    for (const chat of [0, 1, 2]) {
+      for (const made of [`.qiv/chats/${chat}`, `lib${chat}`]) {
+        mkdirSync(join(folder, made), { recursive: true });
+      }
+      write(`.qiv/chats/${chat}/events.jsonl`, '');
+      write(`part${chat}.scad`, 'start0;\nstart1;\nstart2;\n');
+    }
+    write('.gitignore', '/.qiv/chats\n');
+    gitIn(folder)('add', '.');
+    gitIn(folder)('commit', '--quiet', '--message=Start');
+
+    let host = await openHost(folder);
+    const agents = new Map<number, Pick<Agent, 'key' | 'tools'>>();
+    const story: string[] = [];
+    /** Who has written each line: the title of a turn, or the person. */
+    const writers = new Map<string, string>();
+    const withLine = (path: string, who: string, writer: string) => {
+      const line = `${who}${writers.size};`;
+      writers.set(line, writer);
+      story.push(`${line} ${path} ${writer}`);
+      const lines = read(path).match(/.*\n/g) ?? [];
+      return lines.toSpliced(random(lines.length + 1), 0, `${line}\n`).join('');
+    };
+    const begin = async (chat: number, turn: number) => {
+      const key = { chatId: `${chat}`, turnId: `${turn}`, runId: `${turn}`, attempt: 1 };
+      const answer = await host.port.admit({ requestId: 'a', key, request: `Turn ${turn}` });
+      if (answer.status === 'refused') throw new Error(answer.message);
+      const { tools } = (answer as unknown as { placement: { tools: FileSystemProvider } })
+        .placement;
+      agents.set(chat, { key, tools });
+      story.push(`begins ${turn}`);
+    };
+    const settle = async (chat: number) => {
+      const { key } = agents.get(chat)!;
+      const completed = await host.port.complete({ requestId: 'c', key, cut: true });
+      expect(completed).toMatchObject({ status: 'applied' });
+      await host.port.acknowledge({ requestId: 'd', key });
+      agents.delete(chat);
+      story.push(`ended ${key.runId}`);
+    };
+    const kill = async () => {
+      await host.revisions.save();
+      const left = projectFolder();
+      cpSync(folder, left, { recursive: true });
+      await host.revisions.close(); // in the folder that nobody looks at any more
+      folder = left;
+      host = await openHost(folder);
+      for (const chat of agents.keys()) await settle(chat);
+    };
+
+    for (let step = 0; step < 45; step += 1) {
+      const [chat, what] = [random(3), random(20)];
+      const path = filesOf(chat)[random(3)]!;
+      const agent = agents.get(chat);
+      if (step === 30) await kill();
+      else if (what < 3) write(`part${chat}.scad`, withLine(`part${chat}.scad`, 'e', 'person'));
+      else if (what === 3) await host.revisions.save();
+      else if (!agent) await begin(chat, step);
+      else if (what < 17) {
+        const text = withLine(path, 'a', `Turn ${agent.key.runId}`);
+        await agent.tools.writeFile(path, new TextEncoder().encode(text));
+      } else await settle(chat);
+    }
+    for (const chat of agents.keys()) await settle(chat);
+    await eventually(() => expect(gitIn(folder)('status', '--porcelain')).toBe(''));
+    await host.revisions.close();
+
+    const broughtBy = new Map<string, string>();
+    let title = '';
+    for (const line of log('--format=by %s').split('\n')) {
+      if (line.startsWith('by ')) title = line.startsWith('by Turn') ? line.slice(3) : 'person';
+      else if (/^\+[ea]\d/.test(line)) broughtBy.getOrInsert(line.slice(1), title);
+    }
+    expect(Object.fromEntries(broughtBy), story.join('\n')).toEqual(Object.fromEntries(writers));
   },
 );
