@@ -86,21 +86,33 @@ function joinTouchingBodies(
   { positions, triangles }: TriangleMesh,
   volume: number,
 ): Manifold | undefined {
-  const expected = Math.abs(volumeOf(positions, triangles));
-  if (Math.abs(expected - volume) <= LOST * expected) return undefined;
+  const written = volumeOf(positions, triangles); // below 0 if the whole file is inside out
+  const expected = Math.abs(written);
+  const isExpected = (found: number) => Math.abs(expected - found) <= LOST * expected;
+  if (isExpected(volume)) return undefined;
   const { positions: points, corners } = weldTriangles([{ positions, indices: triangles }]);
   const bodies = partWrittenBodies({ positions: points, triangles: corners }) ?? [];
-  const hasHollows = bodies.some((body) => volumeOf(body.positions, body.triangles) <= 0);
-  if (bodies.length < 2 || hasHollows) return undefined;
+  const hasSheets = bodies.some((body) => body.triangles.length < 4 * 3); // a triangle and its back, say
+  if (bodies.length < 2 || hasSheets) return undefined;
   const solids: Manifold[] = [];
+  const hollows: Manifold[] = [];
   try {
-    for (const body of bodies) solids.push(createTriangleMesh(kernel, body));
-    return kernel.Manifold.union(solids);
+    for (const body of bodies) {
+      const isHollow = volumeOf(body.positions, body.triangles) * written <= 0;
+      (isHollow ? hollows : solids).push(createTriangleMesh(kernel, body));
+    }
+    const joined = kernel.Manifold.union(solids);
+    if (hollows.length === 0) return joined;
+    const hollowed = kernel.Manifold.difference([joined, ...hollows]);
+    joined.delete();
+    if (isExpected(hollowed.volume())) return hollowed;
+    hollowed.delete(); // a body that is turned the other way, or one within a hollow
+    return undefined;
   } catch (error) {
     if (error instanceof OpenMeshError) return undefined;
     throw error;
   } finally {
-    for (const solid of solids) solid.delete();
+    for (const solid of [...solids, ...hollows]) solid.delete();
   }
 }
 

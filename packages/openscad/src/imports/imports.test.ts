@@ -290,29 +290,37 @@ test.for([
   },
 );
 
-test('plates in one file that lie on each other keep their volume, though they have edges in common', async () => {
-  const { CrossSection } = await loadGeometryKernel();
-  const plate = (radii: readonly number[]) =>
-    radii.reduce(
-      (area, radius, at) =>
-        area.subtract(CrossSection.circle(radius, 4).translate([5 + 10 * at, 5])),
-      CrossSection.square([40, 40]),
-    );
-  const solids = [
-    plate([1.6, 2.8, 1.1]).extrude(1.5),
-    plate([2.1, 2.8, 1.1]).extrude(0.015).translate([0, 0, 1.5]),
-  ];
-  const corners = solids.flatMap((solid) => {
-    const { triVerts, vertProperties } = solid.getMesh();
-    return [...triVerts].flatMap((corner) => [
-      ...vertProperties.subarray(corner * 3, corner * 3 + 3),
-    ]);
-  });
-  const binaryFiles = new Map([['a.stl', writeStlCorners(Float32Array.from(corners))]]);
-  const { volume, diagnostics } = await renderModel('import("a.stl");', { binaryFiles });
-  expect(diagnostics).toEqual([]);
-  expect(volume).toBeCloseTo(solids[0]!.volume() + solids[1]!.volume(), 2);
-});
+test.for([
+  ['as they are', false],
+  ['inside out', true],
+] as const)(
+  'plates in one file that lie on each other keep their volume and hollows (%s)',
+  async ([, isTurned]) => {
+    const { CrossSection } = await loadGeometryKernel();
+    const plate = (radii: readonly number[]) =>
+      radii.reduce(
+        (area, radius, at) =>
+          area.subtract(CrossSection.circle(radius, 4).translate([5 + 10 * at, 5])),
+        CrossSection.square([40, 40]),
+      );
+    const solids = [
+      plate([1.6, 2.8, 1.1]).extrude(1.5),
+      plate([2.1, 2.8, 1.1]).extrude(0.015).translate([0, 0, 1.5]),
+    ];
+    const hollow = CrossSection.square([4, 4]).extrude(0.5).translate([30, 30, 0.5]);
+    const corners = [...solids, hollow].flatMap((solid) => {
+      const { triVerts, vertProperties } = solid.getMesh();
+      const isReversed = (solid === hollow) !== isTurned;
+      return [...(isReversed ? triVerts.toReversed() : triVerts)].flatMap((corner) => [
+        ...vertProperties.subarray(corner * 3, corner * 3 + 3),
+      ]);
+    });
+    const binaryFiles = new Map([['a.stl', writeStlCorners(Float32Array.from(corners))]]);
+    const { volume, diagnostics } = await renderModel('import("a.stl");', { binaryFiles });
+    expect(diagnostics).toEqual([]);
+    expect(volume).toBeCloseTo(solids[0]!.volume() + solids[1]!.volume() - 8, 2);
+  },
+);
 
 test('a model takes measures from a drawing', async () => {
   const measures = [
