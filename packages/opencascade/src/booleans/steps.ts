@@ -9,6 +9,7 @@ import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradi
 import { measureArea, measureAreaClosely } from './measures.ts';
 import { placesAlong } from './places.ts';
 import { hasDividedRing, isWholeRing } from './rings.ts';
+import { areStripsSound } from './strips.ts';
 import { isInPlane, type LengthwisePlane } from './turns.ts';
 
 /** What one or several runs of OpenCascade have made of solids. */
@@ -70,12 +71,15 @@ export function runBuilder(
   shapes: readonly TopoDS_Shape[],
   tools: readonly TopoDS_Shape[],
 ): BooleanStep {
-  using shapeList = toList(oc, shapes);
-  using toolList = toList(oc, tools);
-  builder.SetArguments(shapeList);
-  builder.SetTools(toolList);
+  const run = (first: readonly TopoDS_Shape[], second: readonly TopoDS_Shape[]) => {
+    using shapeList = toList(oc, first);
+    using toolList = toList(oc, second);
+    builder.SetArguments(shapeList);
+    builder.SetTools(toolList);
+    builder.Build();
+  };
   builder.SetNonDestructive(true); // else the tolerances of the solids grow, the more the closer they come to touching
-  builder.Build();
+  run(shapes, tools);
   let hasWholeRings = false;
   return {
     shape: builder.Shape(),
@@ -88,8 +92,24 @@ export function runBuilder(
     },
     simplify() {
       using built = builder.Shape();
+      const wasSound = areStripsSound(oc, built);
       joinContinued(oc, builder, built);
       let simplified = builder.Shape();
+      if (wasSound && !areStripsSound(oc, simplified)) {
+        simplified.delete();
+        if (builder instanceof oc.BRepAlgoAPI_Fuse) {
+          run(tools, shapes); // OpenCascade then begins with another face
+          using turned = builder.Shape();
+          joinContinued(oc, builder, turned);
+          simplified = builder.Shape();
+          if (areStripsSound(oc, simplified) && haveSameRoundArea(oc, simplified, built)) {
+            return simplified;
+          }
+          simplified.delete();
+        }
+        run(shapes, tools);
+        return builder.Shape();
+      }
       if (simplified.IsSame(built)) return simplified;
       const whole = withWholeRings(oc, simplified, built);
       if (whole) {

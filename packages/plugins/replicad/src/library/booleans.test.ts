@@ -38,6 +38,20 @@ test('an assembly whose parts overlap is cut out whole, and can be drilled', () 
   expect(measureVolume(createAssembly().intersect(drill))).toBeCloseTo(6.75 + 0.75);
 });
 
+test.for([
+  ['lever', (lever: Shape3D, boss: Shape3D) => lever.fuse(boss)],
+  ['boss', (lever: Shape3D, boss: Shape3D) => boss.fuse(lever)],
+] as const)('a boss is joined to a drilled lever with its outline (%s first)', ([, join]) => {
+  const arm = draw([0, -14]).lineTo([90, -9]).lineTo([90, 9]).lineTo([0, 14]).close();
+  const outline = arm.fuse(drawCircle(18)).sketchOnPlane().extrude(8) as Shape3D;
+  const lever = outline.cut(makeCylinder(3, 8, [48, 0, 0]));
+  const boss = drawCircle(18).sketchOnPlane('XY', -6).extrude(20) as Shape3D;
+  const joined = join(lever, boss);
+  const { BRepCheck_Analyzer } = library.getOC();
+  expect(new BRepCheck_Analyzer(joined.wrapped, true, false, false).IsValid()).toBe(true);
+  expect(joined.faces.filter(({ geomType }) => geomType === 'CYLINDRE')).toHaveLength(2);
+});
+
 test('a ring keeps its shape where others are joined to it or cut out of it', () => {
   const ring = () =>
     drawCircle(5).translate(30, 0).sketchOnPlane('XZ').revolve().rotate(90) as Shape3D;
