@@ -342,3 +342,13 @@ test('rectangles may be as wide as their round ends', () => {
     [300, 300, 300, 0].map((area) => expect.closeTo(area, 6)),
   );
 });
+
+test('finders pass over edges without a length, which fillets leave', () => {
+  const box = makeBaseBox(60, 20, 8);
+  const boss = makeCylinder(15, 20, [-30, 0, -6]);
+  const rounded = box.fuse(boss).fillet(1, (edges) => edges.inPlane('XY', 8));
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  expect(new EdgeFinder().inPlane('XY', 14).find(rounded)).toHaveLength(1);
+  expect(logged).not.toHaveBeenCalled();
+  logged.mockRestore();
+});

@@ -12,6 +12,7 @@ import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
 import { cutWithBlocks } from './plane-cuts.ts';
+import { passOverPointEdges } from './point-edges.ts';
 import { warnOfOppositeSides } from './projections.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
@@ -41,6 +42,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   const library = await import('replicad');
   findSubshapesByHash(library);
   findListedByPlace(library);
+  passOverPointEdges(library);
   findTurnedElements(library);
   countFoundElements(library);
   measureOnlyNearby(library);
