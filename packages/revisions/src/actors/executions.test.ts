@@ -31,6 +31,8 @@ test('a turn closes once its commands have let go, and starts none after that', 
   const [closed, late] = await Promise.all([executions.close(key), executions.hold(one)]);
   expect([closed, late]).toMatchObject(['closed', { code: 'REVISIONS_BUSY' }]);
   expect(await executions.release(one)).toEqual({ status: 'replayed' });
+  await executions.noteStep(key, ['late']);
+  expect(await executions.leases()).not.toMatchObject([{ paths: ['late'] }]);
 });
 
 test('refuses other attempts, runs of other hosts, and what it can’t read', async () => {

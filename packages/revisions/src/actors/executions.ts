@@ -96,7 +96,8 @@ export function createTurnExecutions(
       const news = (paths ?? [undefined]).filter((path) => !known.has(path));
       if (news.length === 0) return;
       await sectionOf(key.runId, async () => {
-        const lease = await leaseOf(key);
+        // Another maker's agent may tell of an edit late. Written again, a retired lease would keep all from being saved.
+        const lease = closing.has(attemptIdOf(key)) ? undefined : await leaseOf(key);
         if (!lease) return;
         const all = [...new Set([...(lease.paths ?? []), ...(paths ?? [])])];
         await leases.writeLease({ ...lease, paths: all, ...(!paths && { isWide: true }) });
