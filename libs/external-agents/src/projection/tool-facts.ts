@@ -1,4 +1,4 @@
-import { isAbsolute, relative, sep } from 'node:path';
+import { isAbsolute, relative, resolve, sep } from 'node:path';
 import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
 import { createFileEditDiffStats } from '@zorlen/chat';
 import { isPlainRecord, type JsonObject, type JsonValue, type PlainRecord } from '@zorlen/core';
@@ -68,7 +68,7 @@ function fileChange({ path, oldText, newText }: PlainRecord, cwd: string): JsonV
 
 /** Paths outside the folder stay whole. */
 export function relativePathOf(path: string, cwd: string): string {
-  const inside = isAbsolute(path) ? relative(cwd, path) : path;
+  const inside = relative(cwd, resolve(cwd, path));
   return inside.startsWith('..') || isAbsolute(inside) ? path : inside.split(sep).join('/');
 }
 

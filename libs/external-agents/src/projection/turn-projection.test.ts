@@ -158,11 +158,12 @@ test('notes the files of the folder that an edit has changed, unless it failed',
   edit('2', 'completed', [
     '/project/parts/plate.ts',
     '/project/lid.ts',
+    './box.ts',
     '/project',
     '/home/me/a.txt',
   ]);
   await projection.flush();
-  expect(noted).toEqual(['parts/plate.ts', 'lid.ts']);
+  expect(noted).toEqual(['parts/plate.ts', 'lid.ts', 'box.ts']);
 });
 
 test('tells of a command that goes on after the turn, unless the turn was stopped', async () => {
