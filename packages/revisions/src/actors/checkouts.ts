@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { codeOf, pause } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { MissingContentsError, RevisionPortError } from '../contract/errors.ts';
-import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { CheckoutPlace, RevisionPort, RevisionRename } from '../contract/port.ts';
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
@@ -43,6 +43,7 @@ export interface CheckoutEffectsOptions {
     | 'log'
     | 'listTags'
     | 'firstParentChanges'
+    | 'renames'
   >;
   readonly adoption: Pick<Adoption, 'adopt' | 'isAsked'>;
   readonly captures: Captures;
@@ -180,6 +181,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     { key, turnCut }: CutOfTurn,
     files: ImmutableRevisionTree,
     readBefore: () => Promise<ImmutableRevisionTree>,
+    findRenames: () => Promise<readonly RevisionRename[]>,
   ) => {
     if (turnCut === 'result') ended.add(attemptIdOf(key));
     const all = (await leases.readLeases()).filter((lease) => lease.checkoutId === checkoutId);
@@ -190,6 +192,13 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     const before = await readBefore();
     // An agent that only begins has changed nothing yet.
     const paths = pathsOfOthers(before, files, turnCut === 'base' ? {} : own, others);
+    // Some agents tell only the new name of a file that they have moved.
+    if (own.isWide && paths.some((path) => !before.item(path))) {
+      const renames = await findRenames().catch(() => []); // the old name may go with this turn
+      const moved = renames.filter(({ to }) => paths.includes(to));
+      const left = moved.map(({ from }) => from).filter((from) => !own.paths?.includes(from));
+      paths.push(...left.filter((from) => !paths.includes(from)));
+    }
     if (turnCut === 'base') await leases.writeLease({ ...own, othersPaths: paths });
     if (paths.length === 0) return undefined;
     const { chatId, turnId, runId, attempt } = other;
@@ -297,9 +306,13 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const { commitId } = receipt;
       const own =
         cut.turn &&
-        (await withoutOthers(checkoutId, cut.turn, recorded, async () => {
-          return part?.tree ?? agentSteps.filesOf(parents[0]);
-        }));
+        (await withoutOthers(
+          checkoutId,
+          cut.turn,
+          recorded,
+          async () => part?.tree ?? agentSteps.filesOf(parents[0]),
+          async () => (head ? port.renames({ from: head.id, to: commitId }) : []),
+        ));
       if (!part && !own) {
         written.set(checkoutId, { ...known, revisionId: commitId, typed: [] });
         return { status: 'written', revisionId: commitId };

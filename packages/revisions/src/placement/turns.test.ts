@@ -198,6 +198,25 @@ test.each([
   }
 });
 
+test('a file that an agent moves is saved with its turn alone, also where it tells only the new name', async () => {
+  const { folder, write } = createProject();
+  const { revisions, port, admit, rowOf } = await open(folder, 3000); // the turns save first
+  const [a, b] = [keyOf('a'), keyOf('b')];
+  const [first, second] = [await admit(a, telling), await admit(b, telling)];
+  write('lid', 'new');
+  await first.noteChanges!(['lid']);
+  renameSync(join(folder, 'part'), join(folder, 'plate'));
+  await second.noteChanges!(['plate']);
+  for (const [key, changedPaths] of [
+    [a, ['lid']],
+    [b, ['part', 'plate']],
+  ] as const) {
+    await port.complete({ requestId: 'c', key, cut: true });
+    expect(await rowOf(key)).toMatchObject({ changedPaths });
+  }
+  await revisions.close();
+});
+
 test('of agents that change the values of one model each, each turn has those of its own', async () => {
   const { folder, write, titles } = createProject();
   const { revisions, port, admit, rowOf, views } = await open(folder);
