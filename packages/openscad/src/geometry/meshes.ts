@@ -89,7 +89,8 @@ function joinTouchingBodies(
   const written = volumeOf(positions, triangles); // below 0 if the whole file is inside out
   const expected = Math.abs(written);
   const isExpected = (found: number) => Math.abs(expected - found) <= LOST * expected;
-  if (isExpected(volume)) return undefined;
+  // Of a part and its copy that is inside out, nobody can tell which is the hollow.
+  if (written === 0 || isExpected(volume)) return undefined;
   const { positions: points, corners } = weldTriangles([{ positions, indices: triangles }]);
   const bodies = partWrittenBodies({ positions: points, triangles: corners }) ?? [];
   const hasSheets = bodies.some((body) => body.triangles.length < 4 * 3); // a triangle and its back, say

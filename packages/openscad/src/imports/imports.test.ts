@@ -322,6 +322,19 @@ test.for([
   },
 );
 
+test('a file stays whole that has a part and beside it the same part inside out', async () => {
+  const { Manifold } = await loadGeometryKernel();
+  const corners = [0, 3].flatMap((x) => {
+    const { triVerts, vertProperties } = Manifold.cube([1, 1, 1]).translate([x, 0, 0]).getMesh();
+    return [...(x === 0 ? triVerts : triVerts.toReversed())].flatMap((corner) => [
+      ...vertProperties.subarray(corner * 3, corner * 3 + 3),
+    ]);
+  });
+  const binaryFiles = new Map([['a.stl', writeStlCorners(Float32Array.from(corners))]]);
+  const { volume } = await renderModel('hull() import("a.stl");', { binaryFiles });
+  expect(volume).toBeCloseTo(4);
+});
+
 test('a model takes measures from a drawing', async () => {
   const measures = [
     '0 SECTION 2 ENTITIES',
