@@ -12,7 +12,7 @@ import type {
   ServicesControlFrame,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
-import type { ProjectDecisions } from '@zorlen/types';
+import type { CheckedWrite, ProjectDecisions } from '@zorlen/types';
 import type { HostTelemetry } from '@zorlen/usage-reports';
 import type { AgentReports, RunObserver } from '@zorlen/usage-reports/agent-reports';
 import type { HostLog } from './log.ts';
@@ -45,6 +45,8 @@ export interface RevisionsProject extends Pick<
 export interface RevisionsHost {
   request(request: unknown): Promise<unknown>;
   events(signal: AbortSignal): AsyncIterable<unknown>;
+  /** Tells which values the person has changed. Beside an agent, they would pass for the agent's. */
+  noteValues(write: CheckedWrite): Promise<void>;
   /** The history as agents see it. */
   readonly history: RevisionHistoryView;
   readonly turns: Pick<TurnSessions, 'placement' | 'executions'>;

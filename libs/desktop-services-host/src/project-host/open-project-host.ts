@@ -97,7 +97,10 @@ export async function openProjectHost(
       await parameters.settled(signal);
     },
     serve(port) {
-      const session = new ParameterSession((entry) => parameters.open(workspaceRoot, entry));
+      const session = new ParameterSession(
+        (entry) => parameters.open(workspaceRoot, entry),
+        (write) => void revisions?.noteValues(write),
+      );
       const channel = serveAgentChannel(wrapMessagePortMain(port, { label: 'agent-host' }), {
         build,
         parameters: session,

@@ -101,6 +101,16 @@ export function openRevisions(
     async *events(signal) {
       yield* (await channel).events(signal);
     },
+    async noteValues({ path, data, preconditions }) {
+      const revisions = await opening.opened;
+      const { branches = [], liveCheckoutId } = revisions.status;
+      const live = branches.find(({ checkoutId }) => checkoutId === liveCheckoutId);
+      if (!live?.leaseChatIds.length) return;
+      const [known] = preconditions;
+      const expected = known && 'expected' in known ? known.expected : null;
+      const before = expected && Buffer.from(expected).toString();
+      revisions.noteTyped({ path, before, after: Buffer.from(data).toString() });
+    },
     async close() {
       endHurry();
       const revisions = await opening.end();

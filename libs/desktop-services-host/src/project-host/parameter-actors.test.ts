@@ -54,13 +54,18 @@ function openProject({ losesFirstWrite = false, changesDuringWrite = false } = {
     actors,
     hangs,
     connect() {
-      const session = new ParameterSession((entry) => actors.open('/project', entry));
+      const writes: CheckedWrite[] = [];
+      const session = new ParameterSession(
+        (entry) => actors.open('/project', entry),
+        (write) => writes.push(write),
+      );
       const reports: EntryReport['event'][] = [];
       void (async () => {
         for await (const { event } of session.events()) reports.push(event);
       })();
       return {
         reports,
+        writes,
         close: () => session.close(),
         submit(requestId: string, operation: object) {
           const request = {
@@ -85,6 +90,20 @@ test('a change that waits for the confirmation of a page that is gone holds up n
   other.submit('edit', setWidth);
   gone.close();
   await expect.poll(() => other.reports.at(-1)).toMatchObject(committed);
+});
+
+test('of two pages, each has only its own changes told as written there', async () => {
+  const { connect } = openProject();
+  const [page, other] = [connect(), connect()];
+  other.submit('first', { kind: 'native-value', value: 4 });
+  await expect.poll(() => other.writes.length).toBe(1);
+  page.submit('edit', setWidth);
+  await expect.poll(() => page.writes.length).toBe(1);
+  expect(other.writes.length).toBe(1);
+  const [write] = page.writes;
+  const expected = other.writes[0]!.data;
+  expect(write!.preconditions).toEqual([{ path: write!.path, expected }]);
+  expect(Buffer.from(write!.data).toString()).toContain('"width": 5');
 });
 
 test('an edit after one whose outcome nobody knows is saved', async () => {

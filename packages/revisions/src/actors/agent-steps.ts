@@ -279,11 +279,12 @@ export function createAgentSteps(options: AgentStepsOptions) {
     ): Promise<PersonsPart | undefined> {
       const work = works.get(checkoutId);
       if (!work) return undefined;
-      const typed = await typedIn(port, files, before, work.typed);
+      const typed = await typedIn(options, files, before, work.typed);
       const saved = await filesOf(head);
       let tree = saved;
       for (const edit of typed) {
-        if (!(await isLeftOut(options, files, edit.path))) tree = await withTyped(port, tree, edit);
+        if (await isLeftOut(options, files, edit.path)) continue;
+        tree = await withTyped(options, tree, edit);
       }
       if (seen) tree = await changedBeside(seen.left ?? saved, tree, files);
       if (replaced.length > 0) {

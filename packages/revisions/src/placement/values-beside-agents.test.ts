@@ -1,0 +1,47 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { serializeParameterRecord } from '@zorlen/parameters';
+import { expect, test } from 'vitest';
+import { createRepository } from '../fixtures/git-folder.ts';
+import { openHistory } from '../fixtures/open-history.ts';
+
+const path = '.qiv/parameters/box.scad.json';
+
+test.each(['of the same model', 'of none'])(
+  'values that the person changes beside another maker’s agent stay theirs, while it changes some %s',
+  async (kind) => {
+    const { folder, git } = createRepository();
+    const write = (values: Record<string, number>) => {
+      const groups = { default: { values } };
+      const text = Buffer.from(serializeParameterRecord({ activeGroup: 'default', groups }));
+      writeFileSync(join(folder, path), text);
+      return text.toString();
+    };
+    for (const name of ['chats/c', 'parameters']) {
+      mkdirSync(join(folder, '.qiv', name), { recursive: true });
+    }
+    writeFileSync(join(folder, '.qiv/chats/c/events.jsonl'), '');
+    writeFileSync(join(folder, '.gitignore'), '/.qiv/chats\n');
+    write({ height: 24 });
+    git('add', '.');
+    git('commit', '--quiet', '--message=Start');
+    const revisions = await openHistory(folder, 1_000_000);
+    const port = revisions.turns.placement({ open: () => undefined, leave: () => undefined });
+    const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
+    await port.admit({ requestId: 'a', key, request: 'Make it higher', isOutside: true });
+
+    const height = kind === 'of none' ? 24 : 30;
+    const before = write({ height });
+    revisions.noteTyped({ path, before, after: write({ gap: 1, height }) });
+    writeFileSync(join(folder, 'stand.scad'), 'cube(5);');
+    await port.complete({ requestId: 'c', key, cut: true });
+    await port.acknowledge({ requestId: 'd', key });
+    await revisions.close();
+
+    const valuesAt = (revision: string) =>
+      JSON.parse(git('show', `${revision}:${path}`)).groups.default.values;
+    expect(git('log', '-1', '--format=%s')).toBe('Make it higher');
+    expect(valuesAt('HEAD~1')).toEqual({ gap: 1, height: 24 });
+    expect(valuesAt('HEAD')).toEqual({ gap: 1, height });
+  },
+);
