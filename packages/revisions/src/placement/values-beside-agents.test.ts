@@ -22,7 +22,7 @@ test.each(['of the same model', 'of none'])(
     }
     writeFileSync(join(folder, '.qiv/chats/c/events.jsonl'), '');
     writeFileSync(join(folder, '.gitignore'), '/.qiv/chats\n');
-    write({ height: 24 });
+    write({ corner: 4 });
     git('add', '.');
     git('commit', '--quiet', '--message=Start');
     const revisions = await openHistory(folder, 1_000_000);
@@ -30,9 +30,9 @@ test.each(['of the same model', 'of none'])(
     const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
     await port.admit({ requestId: 'a', key, request: 'Make it higher', isOutside: true });
 
-    const height = kind === 'of none' ? 24 : 30;
-    const before = write({ height });
-    revisions.noteTyped({ path, before, after: write({ gap: 1, height }) });
+    const values = kind === 'of none' ? { corner: 4 } : { corner: 4, height: 30 };
+    const before = write(values);
+    revisions.noteTyped({ path, before, after: write({ ...values, wall: 2 }) });
     writeFileSync(join(folder, 'stand.scad'), 'cube(5);');
     await port.complete({ requestId: 'c', key, cut: true });
     await port.acknowledge({ requestId: 'd', key });
@@ -41,7 +41,7 @@ test.each(['of the same model', 'of none'])(
     const valuesAt = (revision: string) =>
       JSON.parse(git('show', `${revision}:${path}`)).groups.default.values;
     expect(git('log', '-1', '--format=%s')).toBe('Make it higher');
-    expect(valuesAt('HEAD~1')).toEqual({ gap: 1, height: 24 });
-    expect(valuesAt('HEAD')).toEqual({ gap: 1, height });
+    expect(valuesAt('HEAD~1')).toEqual({ corner: 4, wall: 2 });
+    expect(valuesAt('HEAD')).toEqual({ ...values, wall: 2 });
   },
 );
