@@ -75,6 +75,7 @@ export { exactBoundsExtras } from './exact-bounds-extras.ts';
 export {
   bodiesOf,
   doBodiesMeet,
+  doBoxesMeet,
   findHollows,
   surfaceOf,
   withoutTwins,

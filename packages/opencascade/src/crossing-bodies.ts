@@ -1,4 +1,4 @@
-import { createGroups, findHollows, type Bounds } from '@zorlen/gltf';
+import { createGroups, doBoxesMeet, findHollows, type Bounds } from '@zorlen/gltf';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import { combineSolids } from './booleans/combine-solids.ts';
 import { measureVolume } from './booleans/measures.ts';
@@ -67,7 +67,7 @@ function compare(oc: OpenCascadeInstance, bodies: readonly Body[]) {
   const crossings: [Body, Body][] = [];
   for (const [at, one] of bodies.entries()) {
     for (const other of bodies.slice(0, at)) {
-      if (isBeside(one.box, other.box)) continue;
+      if (!doBoxesMeet(one.box, other.box)) continue;
       using common = runBoolean(oc, 'common', one.solid, [other.solid]);
       const { size } = measureVolume(oc, common.shape);
       if (size >= one.volume * (1 - TINY)) around.get(one)!.add(other);
@@ -77,10 +77,4 @@ function compare(oc: OpenCascadeInstance, bodies: readonly Body[]) {
     }
   }
   return { crossings, isWithin };
-}
-
-function isBeside(one: Bounds, other: Bounds): boolean {
-  return one.min.some(
-    (least, axis) => least > other.max[axis]! || other.min[axis]! > one.max[axis]!,
-  );
 }

@@ -51,10 +51,13 @@ export function bodiesOf(surface: Surface): SurfaceBody[] {
   return [...bodies.values()];
 }
 
-interface MeasuredBody {
-  readonly volume: number;
+interface Box {
   readonly min: readonly number[];
   readonly max: readonly number[];
+}
+
+interface MeasuredBody extends Box {
+  readonly volume: number;
 }
 
 /**
@@ -93,13 +96,17 @@ export function doBodiesMeet(bodies: readonly MeasuredBody[]): boolean {
     for (let next = at + 1; next < fromLeft.length; next += 1) {
       const other = fromLeft[next]!;
       if (other.min[0]! > body.max[0]!) return false;
-      const isBeside = [1, 2].some(
-        (axis) => other.min[axis]! > body.max[axis]! || body.min[axis]! > other.max[axis]!,
-      );
-      if (!isBeside) return true;
+      if (doBoxesMeet(body, other)) return true;
     }
     return false;
   });
+}
+
+/** Whether two boxes overlap or touch. */
+export function doBoxesMeet(one: Box, other: Box): boolean {
+  return one.min.every(
+    (least, axis) => least <= other.max[axis]! && other.min[axis]! <= one.max[axis]!,
+  );
 }
 
 const SAME = 1e-4; // the share by which two of the same body may differ

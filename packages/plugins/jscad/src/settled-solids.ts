@@ -1,6 +1,7 @@
 import {
   bodiesOf,
   createGroups,
+  doBoxesMeet,
   findHollows,
   mendTriangles,
   weldCorners,
@@ -118,12 +119,6 @@ function joinParts(
     })
     .toArray();
   return { solids, hasJoined };
-}
-
-function doBoxesMeet(one: Part, other: Part): boolean {
-  return [0, 1, 2].every(
-    (axis) => one.min[axis]! <= other.max[axis]! && other.min[axis]! <= one.max[axis]!,
-  );
 }
 
 function volumeOf(bodies: readonly Pick<Body, 'volume'>[]): number {
