@@ -3,6 +3,7 @@ import {
   createLineMaterial,
   createSurfaceMaterial,
   edgeGroupUnit,
+  exactBoundsExtras,
   faceGroupUnit,
   formatComponentId,
   formatNamedComponentId,
@@ -17,6 +18,7 @@ import {
   uniqueComponentId,
   uniqueShapeName,
   withCadTopology,
+  type Bounds,
   type CadTopologyComponent,
   type GlbScene,
   type GlbSceneNode,
@@ -83,6 +85,7 @@ function partsBelow({ name, meshes, children }: OcctNode, titleAbove?: string): 
 /** What the copies of a part have in common. */
 interface DrawnMesh {
   readonly faces: FaceMesh;
+  readonly bounds: Bounds | undefined;
   readonly edges: EdgeLines;
   readonly isClosed: boolean;
 }
@@ -90,7 +93,7 @@ interface DrawnMesh {
 type KnownMeshes = Map<OcctMesh['index'], DrawnMesh>;
 
 function drawMesh(shape: OcctMesh, { includeEdges }: BrepSceneOptions): DrawnMesh {
-  const { attributes, index, brep_faces: faces } = shape;
+  const { attributes, index, brep_faces: faces, bounds } = shape;
   const vertices = Float32Array.from(attributes.position.array);
   const triangles = Uint32Array.from(index.array);
   const faceGroups = faces.map(({ first, last }, faceId) => ({
@@ -105,6 +108,7 @@ function drawMesh(shape: OcctMesh, { includeEdges }: BrepSceneOptions): DrawnMes
       triangles,
       faceGroups,
     },
+    bounds,
     edges: includeEdges
       ? findFaceBorders(vertices, triangles, facesOfTriangles(shape))
       : { lines: new Float32Array(), edgeGroups: [] },
@@ -131,6 +135,7 @@ function describePart(
   );
   const {
     faces: { faceGroups },
+    bounds,
     edges: { lines, edgeGroups },
   } = mesh;
   const selector = formatNodeSelector(nodeIndex);
@@ -145,6 +150,7 @@ function describePart(
           qivComponentSelector: formatPrimitiveSelector(nodeIndex, 'surface'),
           faceGroups,
           qivFaceGroupUnit: faceGroupUnit,
+          ...exactBoundsExtras(bounds, axes),
         },
       }),
     },

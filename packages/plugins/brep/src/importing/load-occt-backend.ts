@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import type { Bounds } from '@zorlen/gltf';
 import { withoutModuleFactoryProcessListeners } from '@zorlen/runtime/kernel-services';
 
 /** The importer, as far as it is used here. */
@@ -50,6 +51,8 @@ export interface OcctMesh {
     readonly normal?: { readonly array: ArrayLike<number> };
   };
   readonly index: { readonly array: ArrayLike<number> };
+  /** The true box of the part by itself, where its mesh ends short of that. */
+  readonly bounds?: Bounds | undefined;
   /** Four rows, if the places are those of the part by itself. Copies of a part have the same arrays. */
   readonly placement?: readonly number[];
 }

@@ -1,4 +1,5 @@
 import {
+  exactBoundsOf,
   exploreShapes,
   extractShapeFaces,
   hashCodeOf,
@@ -18,7 +19,7 @@ import {
 } from './load-occt-backend.ts';
 import { listParts } from './step-parts.ts';
 
-type PartMesh = Pick<OcctMesh, 'attributes' | 'index' | 'brep_faces'>;
+type PartMesh = Pick<OcctMesh, 'attributes' | 'index' | 'brep_faces' | 'bounds'>;
 type Face = PartMesh['brep_faces'][number];
 
 /** Meshes what `listParts` finds, each part once for all its copies. */
@@ -45,6 +46,7 @@ export async function meshParts(
         const other = meshByImporter(oc, body, tolerances, importer);
         if (other && countMissing(other) < countMissing(mesh)) mesh = other;
       }
+      mesh = { ...mesh, bounds: exactBoundsOf(oc, body, mesh.attributes.position.array) };
       known.set(key, mesh);
     }
     meshes.push({ ...mesh, name: '', placement: readLocationMatrix(part) });
