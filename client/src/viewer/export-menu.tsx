@@ -30,6 +30,8 @@ export function ExportMenu(props: ExportMenuProps) {
     isFlat || drawing
       ? []
       : model.offers.value.formats.filter(({ onlyFor }) => onlyFor === 'flat models');
+  // Colleagues with a CAD program ask for this one, and models made of triangles don't have it.
+  const lacksStep = !isFlat && !drawing && !formats.some(({ extension }) => extension === 'step');
   const usdz = hasQuickLook() && formats.find(({ extension }) => extension === 'usdz');
   const save = (format: Format) =>
     exportModel(model, format, {
@@ -94,6 +96,11 @@ export function ExportMenu(props: ExportMenuProps) {
             {flatOnly.length > 0 && (
               <button type="button" role="menuitem" disabled>
                 {flatOnly.map(({ title }) => title).join(', ')}: for flat models
+              </button>
+            )}
+            {lacksStep && (
+              <button type="button" role="menuitem" disabled>
+                STEP: for solids in replicad
               </button>
             )}
           </details>
