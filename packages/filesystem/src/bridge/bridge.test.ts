@@ -300,6 +300,15 @@ test('watches of all forms hear of changes, and of the loss of the far side', as
   await expect(bridge.readdir('')).rejects.toMatchObject({ code: 'CHANNEL_CLOSED' });
 });
 
+test('a far side that stood still for minutes answers afterwards', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { bridge } = serve({ readdir: async () => ['plate.scad'] });
+  await bridge.ready;
+  vi.advanceTimersByTime(10 * 60_000); // at one go, so that no sign of life arrives meanwhile
+  expect(await bridge.readdir('')).toEqual(['plate.scad']);
+});
+
 test.each([10, 12])('a far side of version %d is refused', async (protocolVersion) => {
   const { port1, port2 } = new MessageChannel();
   const call = vi.fn();

@@ -33,19 +33,14 @@ export interface FileSystemBridge extends RemoteCalls {
   dispose(): void;
 }
 
-/** Milliseconds without a sign of life. A far side that is gone is noticed at once, by its port. */
-const livenessTimeout = 30_000;
-
-/** A model that computes for 32 s has stood still for only 2 s longer, and the answers wait behind it. */
-const keepaliveGap = 0;
-
 export function createFileSystemBridgeProxy({
   port,
 }: {
   readonly port: ChannelPort;
 }): FileSystemBridge {
-  const protocolSchemas = fileSystemBridgeProtocol;
-  const client = createChannelClient({ port, protocolSchemas, livenessTimeout, keepaliveGap });
+  // Without a liveness bound: a computer that lacks memory or was asleep holds up the far side for minutes, and nobody
+  // could open this way again. A far side that is gone is noticed at once, by its port.
+  const client = createChannelClient({ port, protocolSchemas: fileSystemBridgeProtocol });
   return createTransferredFileSystemBridgeProxy({ client });
 }
 

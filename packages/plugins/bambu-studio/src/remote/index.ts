@@ -37,16 +37,9 @@ export type BambuStudioSlicer = (
   signal: AbortSignal,
 ) => Promise<Uint8Array>;
 
-/** Milliseconds of silence after which the other process hangs. */
-const livenessTimeout = 15_000;
-
 export function createRemoteSlicer(port: ChannelPort): BambuStudioSlicer {
-  const channel = createChannelClient({
-    port,
-    protocolSchemas: protocol,
-    livenessTimeout,
-    keepaliveGap: 0, // a model that computes for a little longer than that holds up the answers
-  });
+  // Without a liveness bound: on a busy computer the other process may be silent for minutes, and slices again after it.
+  const channel = createChannelClient({ port, protocolSchemas: protocol });
   return (choices, parts, signal) =>
     channel.call('slice', { choices, parts: [...parts] }, { signal });
 }
