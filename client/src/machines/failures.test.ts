@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import type { MachineJob } from '@zorlen/runtime/machines';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { notice } from '../notice/state.ts';
+import { closeNotice, notice } from '../notice/state.ts';
 import { tellFailures } from './failures.ts';
 
 type Progress = Partial<Pick<MachineJob, 'jobId' | 'state' | 'failure'>> & {
@@ -24,7 +24,9 @@ function pageSeeing(...seen: readonly Progress[]) {
   return { see, name, told: seen.map(see).at(-1) };
 }
 
-beforeEach(() => void (notice.value = undefined));
+beforeEach(() => {
+  while (notice.value) closeNotice();
+});
 
 const running = { outcome: 'running' };
 const failure = { code: 'MACHINE_UNAVAILABLE', message: 'Its card is full.' };
@@ -53,7 +55,7 @@ test('a failure is told once, and taken back when its machine is at work again',
   expect(see({ ...again, state: 'awaiting-approval' })).toMatch(/Failed/);
   expect(see({ ...again, state: 'transferring' })).toBeUndefined();
   expect(see({ ...again, outcome: 'failed' })).toMatch(/Failed/);
-  notice.value = undefined; // the person closes it
+  closeNotice(); // the person closes it
   expect(see({ ...again, outcome: 'failed' })).toBeUndefined();
 });
 
@@ -64,7 +66,7 @@ test('a failure that is heard of before its machine waits for the machine’s na
   expect(see({ outcome: 'unknown' })).toBeUndefined();
   name.value = 'Workshop';
   expect(notice.value?.message).toMatch(/ on Workshop: Ended/);
-  notice.value = undefined; // the person closes it
+  closeNotice(); // the person closes it
   name.value = 'Garage';
   expect(notice.value).toBeUndefined();
 });

@@ -1,7 +1,7 @@
 import { effect, untracked, type ReadonlySignal } from '@preact/signals';
 import type { Unsubscribe } from '@zorlen/core';
 import type { MachineJob } from '@zorlen/runtime/machines';
-import { showForNow } from '../notice/state.ts';
+import { showEnd } from '../notice/state.ts';
 import { wordsOfJob } from './words.ts';
 
 /**
@@ -23,7 +23,7 @@ export function tellFailures(
         if (name === undefined) continue;
         underWay.delete(jobId);
         const message = `${program.name} on ${name}: ${wordsOfJob(job)}`;
-        told.set(machineId, { jobId, takeBack: showForNow(message) });
+        told.set(machineId, { jobId, takeBack: showEnd(message) });
         continue;
       }
       const begins = isUnderWay(job) && !underWay.has(jobId);

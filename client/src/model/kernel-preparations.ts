@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import { getOwn, isPlainRecord, Topic } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
-import { showNotice } from '../notice/state.ts';
+import { showEnd } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 
 /** How far a preparation is, as the person reads it. */
@@ -36,16 +36,19 @@ export function followPreparations(): void {
   });
 }
 
+let takeFailureBack = (): void => undefined;
+
 /** Has the kernel's programs downloaded, or repaired. Models that wait for it are built anew then. */
 export async function prepareKernel(kernel: string): Promise<void> {
+  takeFailureBack();
   note(kernel, { step: 'Beginning', completedBytes: 0, totalBytes: 0 });
   try {
     const outcome = await qivPage.prepareKernel(kernel);
     if (outcome.status !== 'ready') {
-      showNotice(outcome.message ?? `${kernel} can’t be prepared on this computer.`);
+      takeFailureBack = showEnd(outcome.message ?? `${kernel} can’t be prepared on this computer.`);
     }
   } catch (error) {
-    showNotice(`${kernel} wasn’t prepared. ${reasonOf(error)}`);
+    takeFailureBack = showEnd(`${kernel} wasn’t prepared. ${reasonOf(error)}`);
   } finally {
     note(kernel, undefined);
   }

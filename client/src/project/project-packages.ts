@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import { isPlainRecord } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
-import { showNotice } from '../notice/state.ts';
+import { showEnd, showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
@@ -14,6 +14,7 @@ const MOST_REASONS = 3; // more would fill the window
 export class ProjectPackages {
   readonly isInstalling = signal(false);
   readonly #channel: ServiceConnection<AgentChannel>;
+  #takeFailureBack = (): void => undefined;
 
   constructor(project: Project, scope: Scope) {
     this.#channel = connectAgentHost(project, scope);
@@ -23,15 +24,16 @@ export class ProjectPackages {
   async install(issue: KernelIssue): Promise<void> {
     const name = packageIssueOf(issue)?.['name'];
     this.isInstalling.value = true;
+    this.#takeFailureBack();
     try {
       const channel = await this.#channel.client;
       const add = typeof name === 'string' ? [name] : [];
       const answer = await channel.call('installPackages', { add });
       if (answer.success) return;
       const reasons = (answer.issues ?? []).slice(0, MOST_REASONS).map(({ message }) => message);
-      showNotice([answer.message, ...reasons].join(' '));
+      this.#takeFailureBack = showEnd([answer.message, ...reasons].join(' '));
     } catch (error) {
-      showNotice(`The packages weren’t installed. ${reasonOf(error)}`);
+      this.#takeFailureBack = showEnd(`The packages weren’t installed. ${reasonOf(error)}`);
     } finally {
       this.isInstalling.value = false;
     }
