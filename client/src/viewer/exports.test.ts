@@ -38,7 +38,7 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
   } as unknown as OpenModel;
   vi.stubGlobal('qivPage', {
     async saveFiles({ files: exported }: SaveFilesRequest) {
-      expect(status.ofOthers.value.message).toMatch(/^Choose where/);
+      expect(status.ofOthers.value[0]?.message).toMatch(/^Choose where/);
       change('while the dialog waits');
       files['.qiv/parameters/box.scad.json'] = 'b'; // the values from before the export are saved
       return exported.map(({ name }) => name);
@@ -50,9 +50,9 @@ test.each(cases)('a $kind that changes $changed is saved with the right words', 
     const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
     await exportModel(model, stl as never, { status, ...more });
   }
-  expect(status.ofOthers.value.message).toMatch(/^Saved box/);
+  expect(status.ofOthers.value[0]?.message).toMatch(/^Saved box/);
   const warnings = ['The model has changed since. The file has it as it was.'];
-  expect(status.ofOthers.value.warnings).toEqual(isOld ? warnings : []);
+  expect(status.ofOthers.value[0]?.warnings).toEqual(isOld ? warnings : []);
 });
 
 function valuesOf(width: number) {
@@ -70,5 +70,7 @@ test('a warning of the model doesn’t pass for the reason why its export failed
   const status = new Status({ readInputs: () => null, isClosed: () => false } as never);
   const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
   await exportModel(model, stl as never, { status, ...more });
-  expect(status.ofOthers.value.message).toBe('The export of a.scad failed. The model doesn’t fit.');
+  expect(status.ofOthers.value[0]?.message).toBe(
+    'The export of a.scad failed. The model doesn’t fit.',
+  );
 });

@@ -13,7 +13,7 @@ import { drawingFile } from './drawing-file.ts';
 import { chosenOptions, optionFields } from './export-options.ts';
 import { saveExport } from './save-export.ts';
 import type { Sight } from './picture-sight.ts';
-import type { Status } from './status.ts';
+import type { Status, Task } from './status.ts';
 
 /** Exports the model with the options that were chosen last, and has the person choose where the files go. */
 export async function exportModel(
@@ -32,7 +32,7 @@ export async function exportModel(
     readonly open: (path: string) => void;
   },
 ): Promise<void> {
-  status.begin(`Exporting the ${fileOf(format)} of ${fileNameOf(model.path)} …`);
+  const task = status.begin(`Exporting the ${fileOf(format)} of ${fileNameOf(model.path)} …`);
   try {
     const sight = findSight();
     const { target, options: settled } = format;
@@ -50,12 +50,12 @@ export async function exportModel(
       throw new Error(reasons.join(' ').trim());
     }
     const tellNewShape = followShape(model, values);
-    status.begin(`Choose where the ${fileOf(format)} goes …`);
+    task.begin(`Choose where the ${fileOf(format)} goes …`);
     const saved = await saveExport(model.path, result.files, {
       group,
       sources: sourcesOf(model),
     });
-    if (!saved) return status.say('');
+    if (!saved) return task.say('');
     const told = new Set(model.issues.value.map(({ message }) => message));
     const warnings = [
       tellChanges('It', sight ? noChanges : changes), // a picture shows them
@@ -65,27 +65,27 @@ export async function exportModel(
     ].filter(Boolean);
     const program = saved.paths.find(isPrintProgram);
     const path = program && pathInProject(program, currentPlace.value?.root);
-    status.say(saved.message, {
+    task.say(saved.message, {
       warnings,
       ...(path !== undefined && {
         action: { title: 'Look through it', run: () => open(path) },
       }),
     });
   } catch (error) {
-    tellFailure(model, error, status);
+    tellFailure(model, error, task);
   }
 }
 
 /** Shows the model in the system's own preview, which takes USDZ files. */
 export async function previewModel(model: OpenModel, usdz: Format, status: Status): Promise<void> {
-  status.begin('Preparing the preview …');
+  const task = status.begin('Preparing the preview …');
   try {
     const result = await model.export(usdz);
     if (!result.success) throw new Error(reasonIn(result.issues));
     await quickLook({ bytes: result.files[0]!.bytes, displayName: fileNameOf(model.path) });
-    status.say('');
+    task.say('');
   } catch (error) {
-    status.say(`The preview failed. ${reasonOfEnd(error)}`);
+    task.say(`The preview failed. ${reasonOfEnd(error)}`);
   }
 }
 
@@ -95,27 +95,27 @@ export async function exportDrawing(
   chosen: PictureChoice,
   { to, status }: { readonly to: 'svg' | 'dxf'; readonly status: Status },
 ): Promise<void> {
-  status.begin(`Exporting the drawing of ${fileNameOf(model.path)} …`);
+  const task = status.begin(`Exporting the drawing of ${fileNameOf(model.path)} …`);
   try {
     const { title, group, files, tellNewShape } = await model.finish(
       makeDrawing(model, chosen, to),
     );
     const drawings = model.offers.value.pictures.filter(({ kind }) => kind === 'drawing');
-    status.begin('Choose where the drawing goes …');
+    task.begin('Choose where the drawing goes …');
     const saved = await saveExport(model.path, files, {
       group,
       drawing: drawings.length > 1 ? title : undefined,
       sources: sourcesOf(model),
     });
-    status.say(saved?.message ?? '', { warnings: saved ? [tellNewShape()].filter(Boolean) : [] });
+    task.say(saved?.message ?? '', { warnings: saved ? [tellNewShape()].filter(Boolean) : [] });
   } catch (error) {
-    tellFailure(model, error, status);
+    tellFailure(model, error, task);
   }
 }
 
 /** Names the model, since another one may be seen by now. */
-function tellFailure({ path }: OpenModel, error: unknown, status: Status): void {
-  status.say(`The export of ${fileNameOf(path)} failed. ${reasonOfEnd(error)}`);
+function tellFailure({ path }: OpenModel, error: unknown, task: Task): void {
+  task.say(`The export of ${fileNameOf(path)} failed. ${reasonOfEnd(error)}`);
 }
 
 /** "STL file", or "print program" for "Print program (.gcode)". */

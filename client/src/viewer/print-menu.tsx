@@ -22,14 +22,14 @@ export function PrintMenu({ state, model, showMachines }: PrintMenuProps) {
   const [printer, ...others] = printers;
   if (!machines || !printer || !canSlice) return null;
   const print = async (entry: MachineDirectoryEntry) => {
-    status.begin(`Slicing for ${entry.name} …`);
+    const task = status.begin(`Slicing for ${entry.name} …`);
     try {
       const { job, warnings } = await machines.jobs.print(entry, model, state.pictureChanges);
-      status.say('', { warnings });
+      task.say('', { warnings });
       showMachines();
       machines.jobs.wanted.value = job?.jobId;
     } catch (error) {
-      status.say(`${fileNameOf(model.path)} can’t be printed. ${reasonOfEnd(error)}`);
+      task.say(`${fileNameOf(model.path)} can’t be printed. ${reasonOfEnd(error)}`);
     }
   };
   if (others.length === 0) {

@@ -172,18 +172,18 @@ test('what is told of an export stays until something else is seen and there was
   const { model, state, restarts, build } = createModel('box.scad');
   const viewer = createViewer();
   const { status } = viewer;
-  const told = () => status.ofOthers.value.message;
+  const told = () => status.ofOthers.value.map(({ message }) => message).join(' ');
   viewer.show(model);
   build('cube(1);');
 
-  status.begin('Exporting STL …');
+  const first = status.begin('Exporting STL …');
   build('cube(2);');
   viewer.show(createModel('lid.scad').model);
   vi.advanceTimersByTime(60_000);
   expect(told()).toBe('Exporting STL …');
 
   viewer.show(model);
-  status.say('The export failed.'); // since its process ended, which also has the model built anew
+  first.say('The export failed.'); // since its process ended, which also has the model built anew
   restarts.value = 1;
   build('cube(2);');
   vi.advanceTimersByTime(60_000);
@@ -193,7 +193,7 @@ test('what is told of an export stays until something else is seen and there was
 
   const changes = [() => build('cube(4);'), () => viewer.show(createModel('lid.scad').model)];
   for (const change of changes) {
-    status.say('Saved box.stl.');
+    status.begin('Exporting STL …').say('Saved box.stl.');
     change();
     vi.advanceTimersByTime(9000);
     expect(told()).toBe('Saved box.stl.');
@@ -203,7 +203,7 @@ test('what is told of an export stays until something else is seen and there was
 
   viewer.show(model);
   state.value = { name: 'stopped', reason: 'You stopped it.' };
-  status.say('The export failed. The model isn’t being built.');
+  status.begin('Exporting STL …').say('The export failed. The model isn’t being built.');
   vi.advanceTimersByTime(10_000);
   status.ofModel.value.action!.run();
   build('cube(4);');
@@ -218,10 +218,31 @@ test('what is told of an export stays until something else is seen and there was
 test('what becomes of an export is told though its view was closed meanwhile', () => {
   const scope = new Scope();
   const { status } = createViewer(undefined, scope);
-  status.begin('Exporting STL …');
+  const task = status.begin('Exporting STL …');
   scope.close();
-  status.begin('Choose where the STL file goes …');
+  task.begin('Choose where the STL file goes …');
   expect(notice.value).toBeUndefined();
-  status.say('Saved box.stl.', { warnings: ['It lacks hidden parts.'] });
+  task.say('Saved box.stl.', { warnings: ['It lacks hidden parts.'] });
   expect(notice.value?.message).toBe('Saved box.stl. It lacks hidden parts.');
+});
+
+test('of several exports at once, each end is told for as long as it takes to read it', () => {
+  vi.useFakeTimers();
+  const { status } = createViewer();
+  const told = () => status.ofOthers.value.map(({ message }) => message);
+  const stl = status.begin('Exporting STL …');
+  const step = status.begin('Exporting STEP …');
+  stl.say('The export failed.');
+  step.begin('Choose where the STEP file goes …');
+  expect(told()).toEqual(['The export failed.', 'Choose where the STEP file goes …']);
+  status.notePicture(false); // of another model
+  step.say('Saved box.step.');
+  const obj = status.begin('Exporting OBJ …');
+  expect(told()).toContain('The export failed.');
+  vi.advanceTimersByTime(10_000);
+  expect(told()).toEqual(['Exporting OBJ …']);
+
+  obj.say('The export failed.');
+  status.begin('Exporting OBJ …'); // whoever tries again has read it
+  expect(told()).toEqual(['Exporting OBJ …']);
 });

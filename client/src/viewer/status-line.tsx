@@ -2,17 +2,17 @@ import type { Status, StatusText } from './status.ts';
 
 /** Screen readers say the sentence that changes, but not each second that passes, and also what others see elsewhere. */
 export function StatusLine({ status }: { readonly status: Status }) {
-  const texts = [status.ofModel.value, status.ofOthers.value];
+  const texts = [{ id: 'model', ...status.ofModel.value }, ...status.ofOthers.value];
   return (
     <>
       <div class="spoken" role="status" aria-atomic="false">
-        {texts.map(({ message, spoken = message, warnings = [] }, index) => (
-          <p key={index}>{[spoken, ...warnings].join(' ')}</p>
+        {texts.map(({ id, message, spoken = message, warnings = [] }) => (
+          <p key={id}>{[spoken, ...warnings].join(' ')}</p>
         ))}
       </div>
       <div class="status">
-        {texts.map((text, index) => (
-          <Line key={index} text={text} />
+        {texts.map((text) => (
+          <Line key={text.id} text={text} />
         ))}
       </div>
     </>

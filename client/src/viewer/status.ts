@@ -3,7 +3,7 @@ import { isEqual, type JsonValue } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { ModelState } from '../model/model-builder.ts';
-import { showNotice } from '../notice/state.ts';
+import { showEnd } from '../notice/state.ts';
 import { foreignCodeOf } from './allow-code.tsx';
 
 const PATIENCE_MILLISECONDS = 300; // a build that takes no longer needs no word
@@ -25,6 +25,32 @@ export interface StatusText {
 
 type Result = Pick<StatusText, 'action' | 'warnings'>;
 
+/** What is told of one thing that was asked for, such as an export. Others may go on beside it. */
+export interface Task {
+  /** Says what goes on, until its end is said. */
+  begin(message: string): void;
+  /** Says what has happened, until something else is seen and there was time to read it. */
+  say(message: string, more?: Result): void;
+}
+
+export interface ToldText extends StatusText {
+  readonly id: number;
+}
+
+interface Told {
+  readonly id: number;
+  /** What it began with. Whoever asks for the same again has read how it ended before. */
+  readonly wish: string;
+  text: StatusText;
+  isGoingOn: boolean;
+  /** Whether something was built since. */
+  isOld: boolean;
+  /** What it was said beside, and when. */
+  inputs?: JsonValue;
+  at: number;
+  reading?: ReturnType<typeof setTimeout>;
+}
+
 export interface StatusActions {
   stop(): void;
   reopen(): void;
@@ -38,7 +64,7 @@ export interface StatusActions {
 export class Status {
   readonly ofModel = signal<StatusText>({ message: '' });
   /** The status of whatever else was asked for, such as an export. */
-  readonly ofOthers = signal<StatusText>({ message: '' });
+  readonly ofOthers = signal<readonly ToldText[]>([]);
   readonly #actions: StatusActions;
   #patience: ReturnType<typeof setTimeout> | undefined;
   #hasPicture = false;
@@ -47,12 +73,8 @@ export class Status {
   #builtAgain: JsonValue | undefined;
   #wasFaulty = false;
   #hadWarnings = false;
-  /** What the status of others was said beside, and when. */
-  #said: { readonly inputs?: JsonValue; readonly at: number } = { at: -Infinity };
-  /** Whether it tells of something that hasn't ended yet. */
-  #isGoingOn = false;
-  #isOfOthersOld = false;
-  #reading: ReturnType<typeof setTimeout> | undefined;
+  readonly #told = new Set<Told>();
+  #count = 0;
 
   constructor(actions: StatusActions) {
     this.#actions = actions;
@@ -64,15 +86,17 @@ export class Status {
     this.#hasRestarted = false;
     this.#wasFaulty = false;
     this.#hadWarnings = false;
-    this.#endOthers();
+    for (const told of this.#told) this.#endIfOther(told);
   }
 
   /** Notes whether the picture has shapes. They stay when the model can't be built any more. */
   notePicture(hasShapes = true): void {
     this.#hasPicture = hasShapes;
     if (hasShapes) return;
-    this.#show('The model has no shapes.');
-    this.#said = { at: -Infinity }; // the next picture may have some
+    const told = this.#add('no shapes', 0);
+    this.#tell(told, 'The model has no shapes.');
+    delete told.inputs; // the next picture may have some
+    told.at = -Infinity;
   }
 
   /** Notes that the kernel host was restarted, which is told once the model is there again. */
@@ -84,13 +108,13 @@ export class Status {
   showState(state: ModelState): void {
     this.end();
     if (state.name === 'building') {
-      this.#isOfOthersOld = true;
+      for (const told of this.#told) told.isOld = true;
       const begun = performance.now();
       this.#patience = setTimeout(() => this.#tellTime(begun), PATIENCE_MILLISECONDS);
       return;
     }
     if (state.name === 'unfinished') return;
-    if (this.#isOfOthersOld) this.#endOthers();
+    for (const told of this.#told) if (told.isOld) this.#endIfOther(told);
     if (state.name === 'current' && this.#hasRestarted) {
       const inputs = this.#actions.readInputs();
       this.#builtAgain ??= inputs;
@@ -102,40 +126,73 @@ export class Status {
     this.#hadWarnings = state.name === 'current' && state.issues.length > 0;
   }
 
-  /** Says what goes on, until its end is said. */
-  begin(message: string): void {
-    this.#show(message);
-    this.#isGoingOn = true;
-  }
-
-  /** Says what has happened, until something else is seen and there was time to read it. */
-  say(message: string, more: Result = {}): void {
-    this.#show(message, more);
-    const { action, warnings = [] } = more;
-    const words = [message, ...warnings].filter(Boolean).join(' ');
-    if (words && this.#actions.isClosed()) showNotice(words, ...(action ? [action] : []));
+  /** Says what goes on, and lets its end be said. */
+  begin(message: string): Task {
+    const told = this.#add(message);
+    const task: Task = {
+      begin: (step) => {
+        this.#tell(told, step);
+        told.isGoingOn = true;
+      },
+      say: (end, more = {}) => {
+        this.#tell(told, end, more);
+        const { action, warnings = [] } = more;
+        const words = [end, ...warnings].filter(Boolean).join(' ');
+        if (words && this.#actions.isClosed()) showEnd(words, ...(action ? [action] : []));
+      },
+    };
+    task.begin(message);
+    return task;
   }
 
   end(): void {
     clearTimeout(this.#patience);
   }
 
-  #show(message: string, more: Result = {}): void {
-    clearTimeout(this.#reading);
-    this.#said = { inputs: this.#actions.readInputs(), at: performance.now() };
-    this.#isGoingOn = false;
-    this.#isOfOthersOld = false;
-    this.ofOthers.value = { message, ...more };
+  /** Takes the place of what has ended before it, once that could be read. */
+  #add(wish: string, id = (this.#count += 1)): Told {
+    for (const told of this.#told) {
+      if (told.isGoingOn) continue;
+      if (told.wish === wish) this.#remove(told);
+      else this.#removeOnceRead(told);
+    }
+    return { id, wish, text: { message: '' }, isGoingOn: false, isOld: false, at: 0 };
   }
 
-  /** Ends the status of others, unless what is seen is the same as when it was said. */
-  #endOthers(): void {
-    const { inputs, at } = this.#said;
-    if (this.#isGoingOn || isEqual(inputs, this.#actions.readInputs())) return;
-    clearTimeout(this.#reading);
-    const left = at + READING_MILLISECONDS - performance.now();
-    if (left > 0) this.#reading = setTimeout(() => this.#show(''), left);
-    else this.#show('');
+  #tell(told: Told, message: string, more: Result = {}): void {
+    clearTimeout(told.reading);
+    told.text = { message, ...more };
+    told.inputs = this.#actions.readInputs();
+    told.at = performance.now();
+    told.isGoingOn = false;
+    told.isOld = false;
+    const isEmpty = message === '' && !more.warnings?.length;
+    if (isEmpty) return this.#remove(told);
+    this.#told.add(told);
+    this.#show();
+  }
+
+  #remove(told: Told): void {
+    clearTimeout(told.reading);
+    this.#told.delete(told);
+    this.#show();
+  }
+
+  #show(): void {
+    this.ofOthers.value = Array.from(this.#told, ({ id, text }) => ({ id, ...text }));
+  }
+
+  /** Ends what is told, unless what is seen is the same as when it was said. */
+  #endIfOther(told: Told): void {
+    if (told.isGoingOn || isEqual(told.inputs, this.#actions.readInputs())) return;
+    this.#removeOnceRead(told);
+  }
+
+  #removeOnceRead(told: Told): void {
+    clearTimeout(told.reading);
+    const left = told.at + READING_MILLISECONDS - performance.now();
+    if (left > 0) told.reading = setTimeout(() => this.#remove(told), left);
+    else this.#remove(told);
   }
 
   #describe(state: Exclude<ModelState, { name: 'building' | 'unfinished' }>): StatusText {
@@ -165,7 +222,7 @@ export class Status {
 
   /** An export that failed since nothing was being built may work after that, too. */
   #tryAgain(): void {
-    this.#said = { at: this.#said.at };
+    for (const told of this.#told) delete told.inputs;
     this.#actions.reopen();
   }
 
