@@ -9,7 +9,7 @@ let holds = 0;
 /** Has this called before the application ends or another project is opened. */
 export function saveBeforeLeaving(save: Save): Unsubscribe {
   saves.add(save);
-  qivPage.onQuiesce(saveAll);
+  qivPage.onQuiesce(finishAll);
   return () => saves.delete(save);
 }
 
@@ -17,6 +17,28 @@ export function saveBeforeLeaving(save: Save): Unsubscribe {
 export async function saveAll(): Promise<boolean> {
   const answers = await Promise.all(Array.from(saves, (save) => save().catch(() => true)));
   return answers.includes(true);
+}
+
+/** What would be left half done if the application ended now. */
+const works = new Set<Promise<unknown>>();
+
+/** Has the application wait for this before it ends, or ask the person. Other projects can be opened meanwhile. */
+export async function finishBeforeClosing<Result>(work: Promise<Result>): Promise<Result> {
+  const release = holdWindow();
+  works.add(work);
+  qivPage.onQuiesce(finishAll);
+  try {
+    return await work;
+  } finally {
+    works.delete(work);
+    release();
+  }
+}
+
+async function finishAll(): Promise<boolean> {
+  const isForced = await saveAll();
+  await Promise.allSettled(works);
+  return isForced;
 }
 
 /** Until the returned function is called, closing the window has the page save first. */

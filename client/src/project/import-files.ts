@@ -2,7 +2,10 @@ import { joinRootedPath } from '@zorlen/core';
 import type { ImportEntry, NodeFsProviderClient } from '@zorlen/filesystem/client';
 import type { EntryReceipt } from '@zorlen/types';
 import { splitFileName } from '../file-name.ts';
-import type { Project } from './project.ts';
+import { finishBeforeClosing } from '../leaving.ts';
+import { reasonOf } from '../reason-of.ts';
+import { Scope } from '../scope.ts';
+import { Project } from './project.ts';
 
 const BATCH_FILES = 256; // copied with one request
 
@@ -21,20 +24,25 @@ export async function importFiles(
 
 type OnProgress = (copied: number, total: number) => void;
 
-/** Has the person choose a file or a folder and copies it into the project. Gives its name there. */
+/**
+ * Has the person choose a file or a folder and copies it into the project, also while they open another one. Gives its name
+ * there.
+ */
 export async function importChosen(
-  project: Project,
+  { root }: Project,
   kind: 'file' | 'directory',
   onProgress: OnProgress,
 ): Promise<string | undefined> {
   const choice = await qivPage.chooseImport(kind);
   if (!choice) return undefined;
-  const files = await project.files;
+  const scope = new Scope();
   try {
-    return await (kind === 'file'
-      ? importFile(files, choice)
-      : importFolder(files, choice, onProgress));
+    const files = await new Project(root, scope).files;
+    const copying =
+      kind === 'file' ? importFile(files, choice) : importFolder(files, choice, onProgress);
+    return await finishBeforeClosing(copying);
   } finally {
+    scope.close();
     await qivPage.releaseImports([choice.grant]);
   }
 }
@@ -60,9 +68,15 @@ async function importFolder(
 ): Promise<string> {
   const target = await freeName(files, name);
   const entries = await chosenFiles(files, { grant, folder: '', target });
-  for (let start = 0; start < entries.length; start += BATCH_FILES) {
-    onProgress(start, entries.length);
-    await copyFiles(files, grant, entries.slice(start, start + BATCH_FILES));
+  try {
+    for (let start = 0; start < entries.length; start += BATCH_FILES) {
+      onProgress(start, entries.length);
+      await copyFiles(files, grant, entries.slice(start, start + BATCH_FILES));
+    }
+  } catch (error) {
+    const isThere = await files.exists(target).catch(() => true);
+    if (!isThere) throw error;
+    throw new Error(`${reasonOf(error)} “${target}” lacks some of its files.`, { cause: error });
   }
   return target;
 }

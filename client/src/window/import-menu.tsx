@@ -1,8 +1,9 @@
 import { useState } from 'preact/hooks';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
-import { showConfirmation, showNotice } from '../notice/state.ts';
+import { showConfirmation, showEnd, showForNow } from '../notice/state.ts';
 import { importChosen } from '../project/import-files.ts';
 import type { Project } from '../project/project.ts';
+import { shownProject } from '../project/shown-project.ts';
 import { reasonOf } from '../reason-of.ts';
 
 /** Copies something into the project's folder. */
@@ -10,15 +11,22 @@ export function ImportMenu({ project }: { readonly project: Project }) {
   const [isBusy, setBusy] = useState(false);
   const copy = async (kind: 'file' | 'directory') => {
     setBusy(true);
+    let endProgress = () => {};
     try {
-      const name = await importChosen(project, kind, (copied, total) =>
-        showNotice(`Copied ${copied} of ${total} files …`),
-      );
-      if (name !== undefined) showConfirmation(`“${name}” is part of the project now.`);
+      const name = await importChosen(project, kind, (copied, total) => {
+        endProgress = showForNow(`Copied ${copied} of ${total} files …`);
+      });
+      endProgress();
+      if (name === undefined) return;
+      if (shownProject.value === project) showConfirmation(`“${name}” is part of the project now.`);
+      else showEnd(`“${name}” is part of ${project.name} now.`); // nobody sees it come there
     } catch (error) {
-      showNotice(`The import stopped. ${reasonOf(error)}`);
+      endProgress();
+      const place = shownProject.value === project ? '' : ` into ${project.name}`;
+      showEnd(`The import${place} stopped. ${reasonOf(error)}`);
+    } finally {
+      setBusy(false);
     }
-    setBusy(false);
   };
   return (
     <Menu
