@@ -1,5 +1,6 @@
 import { copyFile, rename, rm } from 'node:fs/promises';
-import { retryWhileHeldOpen } from '@zorlen/core';
+import { dirname, join } from 'node:path';
+import { randomUuid, retryWhileHeldOpen } from '@zorlen/core';
 import type { WebDownload } from '../contract.ts';
 import type { Fields } from '../browser/browser-pipe.ts';
 import { TypedEmitter } from '../emitter.ts';
@@ -50,7 +51,7 @@ export class BrowserDownload extends TypedEmitter<{ progress: [] }> implements W
     try {
       const move = () => rename(this.#path, target);
       await retryWhileHeldOpen(process.platform, move).catch(
-        () => copyFile(this.#path, target), // another disk
+        () => copyWhole(this.#path, target), // another disk
       );
       this.#end('completed');
     } catch {
@@ -62,5 +63,16 @@ export class BrowserDownload extends TypedEmitter<{ progress: [] }> implements W
     this.state = state;
     rm(this.#path, { force: true }).catch(() => {}); // it lies in a folder that is emptied
     this.emit('progress');
+  }
+}
+
+/** The file that it replaces stays until all is there: a stick may be full, or pulled out. */
+async function copyWhole(source: string, target: string): Promise<void> {
+  const part = join(dirname(target), `${randomUuid()}.part`);
+  try {
+    await copyFile(source, part);
+    await rename(part, target);
+  } finally {
+    await rm(part, { force: true }).catch(() => {}); // must not hide the first failure
   }
 }
