@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals';
 import type { BrowserSnapshot, QivBrowser } from '@zorlen/page-channels';
+import { showEnd } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 
@@ -30,6 +31,7 @@ export class BrowserState {
   constructor(browser: QivBrowser, scope: Scope) {
     this.browser = browser;
     scope.own(browser.subscribe((snapshot) => (this.snapshot.value = snapshot)));
+    scope.own(() => tellDownloads(browser, this.snapshot.value));
     scope.own(() => {
       // The browser behind it ends with its last tab.
       for (const { id: tabId } of this.snapshot.value.tabs)
@@ -107,4 +109,18 @@ export class BrowserState {
   async #readFirst(): Promise<void> {
     this.snapshot.value = await this.browser.command({ kind: 'snapshot' });
   }
+}
+
+/** Tells how the downloads end that go on without the panel. */
+function tellDownloads(browser: QivBrowser, { downloads }: BrowserSnapshot): void {
+  const left = new Set(downloads.flatMap(({ id, state }) => (state === 'progressing' ? id : [])));
+  if (left.size === 0) return;
+  const leave = browser.subscribe((snapshot) => {
+    for (const { id, name, state } of snapshot.downloads) {
+      if (state === 'progressing' || !left.delete(id)) continue;
+      if (state === 'completed') showEnd(`The download of “${name}” is saved.`);
+      if (state === 'interrupted') showEnd(`The download of “${name}” broke off.`);
+    }
+    if (left.size === 0) leave();
+  });
 }
