@@ -3,40 +3,53 @@ import { isPlainRecord } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { showEnd, showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
-import type { Scope } from '../scope.ts';
+import { Scope } from '../scope.ts';
 import { connectAgentHost, type AgentChannel } from './agent-channel.ts';
-import type { Project } from './project.ts';
+import { Project } from './project.ts';
 import type { ServiceConnection } from './service-connection.ts';
+import { shownProject } from './shown-project.ts';
 
 const MOST_REASONS = 3; // more would fill the window
 
 /** The packages that a project's models import. */
 export class ProjectPackages {
   readonly isInstalling = signal(false);
+  readonly #project: Project;
   readonly #channel: ServiceConnection<AgentChannel>;
   #takeFailureBack = (): void => undefined;
 
   constructor(project: Project, scope: Scope) {
+    this.#project = project;
     this.#channel = connectAgentHost(project, scope);
   }
 
-  /** Installs all that the project declares, and adds the package of the issue if it doesn't. Models build anew then. */
+  /**
+   * Installs all that the project declares, and adds the package of the issue if it doesn't. Models build anew then. It goes
+   * on when another project is opened.
+   */
   async install(issue: KernelIssue): Promise<void> {
     const name = packageIssueOf(issue)?.['name'];
     this.isInstalling.value = true;
     this.#takeFailureBack();
+    const scope = new Scope();
     try {
-      const channel = await this.#channel.client;
+      const channel = await connectAgentHost(new Project(this.#project.root, scope), scope).client;
       const add = typeof name === 'string' ? [name] : [];
       const answer = await channel.call('installPackages', { add });
       if (answer.success) return;
       const reasons = (answer.issues ?? []).slice(0, MOST_REASONS).map(({ message }) => message);
-      this.#takeFailureBack = showEnd([answer.message, ...reasons].join(' '));
+      this.#tellFailure([answer.message, ...reasons].join(' '));
     } catch (error) {
-      this.#takeFailureBack = showEnd(`The packages weren’t installed. ${reasonOf(error)}`);
+      this.#tellFailure(`The packages weren’t installed. ${reasonOf(error)}`);
     } finally {
+      scope.close();
       this.isInstalling.value = false;
     }
+  }
+
+  #tellFailure(words: string): void {
+    const isShown = shownProject.value?.root === this.#project.root;
+    this.#takeFailureBack = showEnd(isShown ? words : `${this.#project.name}: ${words}`);
   }
 
   /** Lets the project's models load code from there, as from "https://example.com". Returns false after a failure, which is told. */
