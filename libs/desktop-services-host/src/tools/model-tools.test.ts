@@ -109,6 +109,23 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
   expect(await readFile(join(workspaceRoot, artifactPath))).toHaveLength(byteLength);
 });
 
+test('a drawing promises no format that it has not, and who asks for one hears how to get it', async () => {
+  const { call } = await openProject({
+    'front.replicad.ts': `
+      import { drawRectangle } from 'replicad';
+      export default () => drawRectangle(120, 80);`,
+  });
+  const targetFile = 'front.replicad.ts';
+  const { reachableFormats } = await call('evaluate_model', { targetFile });
+  expect(reachableFormats).toEqual(['brep', 'step']);
+  for (const to of ['dxf', 'SVG']) {
+    expect(await call('export_model', { targetFile, to })).toMatchObject({
+      isError: true,
+      message: expect.stringMatching(/^Unknown export .* by "Export …" over the picture\.$/),
+    });
+  }
+});
+
 test('a model whose shapes are missing is not ready, but a file of modules is', async () => {
   const { call } = await openProject({
     'box.scad': 'use <lost.scad>\ncase(20);',

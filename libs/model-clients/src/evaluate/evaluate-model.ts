@@ -89,7 +89,7 @@ async function buildAndRender(document: RuntimeDocument, signal: AbortSignal) {
   return { evaluation, rendering: rendered.rendering };
 }
 
-/** The views and exports that the model has, and all formats that these can be converted into. */
+/** The views and exports that the model has, and all formats that its exports can be converted into. */
 function offersOf(
   { capabilities }: RuntimeClient,
   evaluation: Extract<Evaluation, { readonly success: true }>,
@@ -100,13 +100,16 @@ function offersOf(
     options,
     ...offer
   }: Offer) => ({ ...offer, ...(isComplete && options !== undefined && { options }) });
-  const reachable = (capabilities?.routes ?? []).filter((route) => route.kernelId === kernelId);
+  const written = exports.map(({ extension }) => extension);
+  const converted = (capabilities?.routes ?? []).flatMap((route) =>
+    route.kernelId === kernelId && written.includes(route.sourceFormat ?? '')
+      ? route.targetFormat
+      : [],
+  );
   return {
     views: views.map(withoutOptions),
     exports: exports.map(withoutOptions),
-    reachableFormats: Array.from(
-      new Set(reachable.map(({ targetFormat }) => targetFormat)),
-    ).toSorted(),
+    reachableFormats: Array.from(new Set([...written, ...converted])).toSorted(),
   };
 }
 

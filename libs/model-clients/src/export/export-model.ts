@@ -1,6 +1,7 @@
 import type { GraphicsClient, ModelExport, RpcRefusal } from '@zorlen/chat';
 import { assertRootedPath, isPlainRecord } from '@zorlen/core';
 import type { RuntimeContentKey } from '@zorlen/runtime';
+import type { RuntimeDocument } from '@zorlen/runtime/client';
 import { validateExport, type ExportValidation } from '../container/validate-export.ts';
 import { refusalOf } from '../issues.ts';
 import type { RuntimeOptions } from '../runtime-options.ts';
@@ -25,6 +26,9 @@ export function createExportModel(options: RuntimeOptions): GraphicsClient['expo
         if (result.success) return successOf(result, exportOptions);
 
         const refusal = refusalOf(result.issues, 'Model export failed');
+        if (drawingFormats.has(to.toLowerCase()) && (await hasDrawings(document, signal))) {
+          return { ...refusal, message: `${refusal.message} ${drawingRemedy}` };
+        }
         const isContentAtFault = result.issues.some(
           ({ code }) => code === 'RUNTIME_CONTENT_UNSUPPORTED',
         );
@@ -37,6 +41,16 @@ export function createExportModel(options: RuntimeOptions): GraphicsClient['expo
       return options.mapRuntimeError(error, path);
     }
   };
+}
+
+const drawingFormats = new Set(['svg', 'dxf']);
+/** Drawings are views, which kernels don't export. */
+const drawingRemedy = 'The person can save its drawings by "Export …" over the picture.';
+
+async function hasDrawings(document: RuntimeDocument, signal: AbortSignal): Promise<boolean> {
+  const built = await document.evaluation({ signal });
+  if (built.superseded || !built.evaluation.success) return false;
+  return built.evaluation.views.some(({ mimeType }) => mimeType === 'image/svg+xml');
 }
 
 type Exported = Pick<ModelExport, 'exportId' | 'files' | 'issues'> & {
