@@ -6,6 +6,8 @@ import { createWorkerFileSystemProxy } from '@zorlen/runtime/host';
 export interface ProjectPorts {
   readonly files: ChannelPort;
   readonly bundler?: ChannelPort | undefined;
+  /** Runs when this end closes the way, as after a long silence. Of the far end's closing, the port tells. */
+  readonly onGivenUp: () => void;
 }
 
 /**
@@ -13,14 +15,22 @@ export interface ProjectPorts {
  * initialise it more than once. The way is closed when the host ends.
  */
 export function openerOfProjectFiles({
-  files: port,
+  files,
   bundler,
+  onGivenUp,
 }: ProjectPorts): () => Promise<WorkerFileSystem> {
+  const port: ChannelPort = {
+    ...files,
+    close() {
+      files.close();
+      onGivenUp();
+    },
+  };
   const bundleSources = bundler && createRemoteBundler(bundler);
   let opened: Promise<WorkerFileSystem> | undefined;
   return async () => {
     opened ??= createWorkerFileSystemProxy({ port });
-    const files = await opened;
-    return { ...files, ...(bundleSources && { bundleSources }), dispose: () => undefined };
+    const fileSystem = await opened;
+    return { ...fileSystem, ...(bundleSources && { bundleSources }), dispose: () => undefined };
   };
 }

@@ -94,6 +94,7 @@ function serveClient(
     openerOfProjectFiles({
       files: projectFiles,
       bundler: bundler && wrapMessagePortMain(bundler),
+      onGivenUp: () => setImmediate(loseProjectFiles), // by then the client has been answered
     });
   const store =
     computeStore && createComputeStoreChannelClient(wrapMessagePortMain(computeStore)).store;
@@ -108,13 +109,7 @@ function serveClient(
       withSourceMapping: process.env['QIV_RUNTIME_DEBUG'] === '1',
     }),
     async openFileSystem() {
-      if (!openProjectFiles) return adaptInlineFileSystem(new MemoryFileSystem());
-      try {
-        return await openProjectFiles();
-      } catch (error) {
-        setImmediate(loseProjectFiles); // by then the client has been answered
-        throw error;
-      }
+      return openProjectFiles?.() ?? adaptInlineFileSystem(new MemoryFileSystem());
     },
     startCompute: (worker, lent) =>
       createComputeCapabilityHost({
