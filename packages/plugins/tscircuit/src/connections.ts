@@ -108,3 +108,39 @@ export function tellNetsOfOneWord(circuitJson: CircuitJson): CircuitElement[] {
       return { type, warning_type: type, message };
     });
 }
+
+/** Tells of keys that join two nets without being pressed, since the metal in them joins the pins of each side. */
+export function tellPressedKeys(circuitJson: CircuitJson): CircuitElement[] {
+  const nets = new Map(
+    elementsOf(circuitJson, 'source_net').map((net) => [net['source_net_id'], String(net['name'])]),
+  );
+  const pins = new Map(
+    elementsOf(circuitJson, 'source_port').map((pin) => [
+      pin['source_port_id'],
+      String(pin['name']),
+    ]),
+  );
+  const keys = new Map(
+    elementsOf(circuitJson, 'source_component')
+      .filter(({ ftype }) => ftype === 'simple_push_button')
+      .map((key) => [key['source_component_id'], textAt(key, 'name') ?? 'A key']),
+  );
+  const traces = elementsOf(circuitJson, 'source_trace').map((trace) => ({
+    pins: trace['connected_source_port_ids'] as readonly unknown[],
+    nets: trace['connected_source_net_ids'] as readonly unknown[],
+  }));
+  const type = 'source_component_pins_underspecified_warning';
+  return elementsOf(circuitJson, 'source_component_internal_connection').flatMap((join) => {
+    const { source_component_id } = join;
+    const key = keys.get(source_component_id);
+    const metal = join['source_port_ids'] as readonly unknown[];
+    const leading = traces.filter((trace) => trace.pins.some((pin) => metal.includes(pin)));
+    const joined = new Set(leading.flatMap((trace) => trace.nets.map((net) => nets.get(net))));
+    if (key === undefined || joined.size < 2) return [];
+    const [named, one] = [[...joined], metal.map((pin) => pins.get(pin))].map((all) =>
+      all.join(' and '),
+    );
+    const message = `${key} joins ${named} also when nobody presses it, since ${one} are one piece of metal. Connect one of them, and one of the other side.`;
+    return [{ type, warning_type: type, source_component_id, message }];
+  });
+}

@@ -409,6 +409,22 @@ test.for(keys)('a %s with four pins is drawn between its two sides', async (foot
   ]);
 });
 
+test('a key is told that joins two nets without being pressed', async () => {
+  const { problems } = await evaluate(`() => (
+    <board width="50mm" height="20mm" routingDisabled>
+      <pushbutton name="S1" footprint="pushbutton" pcbX={-15}
+        connections={{ pin1: 'net.START', pin2: 'net.GND' }} />
+      <pushbutton name="S2" footprint="pushbutton"
+        connections={{ pin1: 'net.STOP', pin2: 'net.STOP', pin3: 'net.GND' }} />
+      <pushbutton name="S3" footprint="kicad:Button_Switch_THT/SW_PUSH_6mm" pcbX={15}
+        connections={{ pin1: 'net.MORE', pin2: 'net.GND' }} />
+    </board>
+  )`);
+  expect(problems.filter((problem) => problem.includes('one piece of metal'))).toEqual([
+    expect.stringMatching(/^warning: S1 joins START and GND .*, since pin1 and pin2 are/),
+  ]);
+});
+
 test.for([
   ['led', 'LED_THT/LED_D5.0mm'],
   ['diode', 'Diode_SMD:D_SOD-123'],

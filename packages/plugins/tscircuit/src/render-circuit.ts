@@ -4,7 +4,7 @@ import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
 import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
-import { tellNetsOfOneWord, tellOpenPins } from './connections.ts';
+import { tellNetsOfOneWord, tellOpenPins, tellPressedKeys } from './connections.ts';
 import { tellWrongHoles } from './edge-holes.ts';
 import { fileLibrary } from './element-factories.ts';
 import { warnOfLengths } from './lengths.ts';
@@ -68,6 +68,7 @@ export async function renderCircuit(
   return {
     // People read the first warning first, and the compiler has one for each part without an order number.
     circuitJson: [
+      ...tellPressedKeys(compiled),
       ...warnOfQuantities(components),
       ...warnOfLengths(components),
       ...tellOpenPins(compiled),
