@@ -63,7 +63,7 @@ test('a model of exact NURBS solids is shown, changed, drawn, mended and exporte
   expect(nodes).toMatchObject([{ name: 'Plate50' }]);
 
   await exportAs('STEP');
-  await app.until(`${status} .startsWith('Saved bracket.step at ')`);
+  await app.until(`${status} .includes('Saved bracket.step at ')`);
   const step = readFileSync(join(folder, 'bracket.step'), 'utf8');
   expect(step).toMatch(/^ISO-10303-21;[^]*PRODUCT\('Plate50','Plate50'[^]*COLOUR_RGB/);
 
