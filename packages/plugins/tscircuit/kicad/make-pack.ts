@@ -39,6 +39,12 @@ const meshing = {
   angularDeflection: 0.6,
 };
 
+/** KiCad draws electrolytic capacitors as high as they are wide. Usual ones have these millimetres more. */
+const missingHeights = new Map([
+  ['Capacitor_THT/CP_Radial_D5.0mm_P2.00mm', 6],
+  ['Capacitor_THT/CP_Radial_D8.0mm_P3.50mm', 4],
+]);
+
 for (const { name, footprint, model } of kicadCatalog) {
   const [library, file] = name.split('/') as [string, string];
   // KiCad writes "1,5" where the compiler's names have "1_5".
@@ -48,7 +54,7 @@ for (const { name, footprint, model } of kicadCatalog) {
   if (!model) continue;
   const { path: modelPath, offset } = modelOf(expression!);
   const step = occt.ReadStepFile(readFileSync(join(source, '3dmodels', modelPath)), meshing);
-  write(model, writeModel(step, offset));
+  write(model, writeModel(step, offset, missingHeights.get(name) ?? 0));
 }
 
 function write(place: URL, content: string | Uint8Array): void {
@@ -58,7 +64,11 @@ function write(place: URL, content: string | Uint8Array): void {
 }
 
 /** One primitive for each colour, with corners that all its triangles share: the board's converter adds the normals. */
-function writeModel({ success, meshes }: Step, offset: readonly number[]): Uint8Array {
+function writeModel(
+  { success, meshes }: Step,
+  offset: readonly number[],
+  missingHeight: number,
+): Uint8Array {
   if (!success) throw new Error("A part's model can't be read.");
   const colors = new Map<string, Corners>();
   for (const mesh of meshes) {
@@ -68,6 +78,7 @@ function writeModel({ success, meshes }: Step, offset: readonly number[]): Uint8
       const corners = colors.getOrInsertComputed(key, () => ({ ids: new Map(), indices: [] }));
       for (const index of mesh.index.array.slice(first * 3, (last + 1) * 3)) {
         const place = [0, 1, 2].map((axis) => places[index * 3 + axis]! + offset[axis]!);
+        if (place[2]! > 2.5) place[2]! += missingHeight; // the top of a can
         const id = place.map((value) => value.toFixed(3)).join();
         corners.indices.push(corners.ids.getOrInsertComputed(id, () => corners.ids.size));
       }

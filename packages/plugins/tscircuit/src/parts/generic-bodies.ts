@@ -50,6 +50,11 @@ export function kindOf(ftype: string | undefined): BodyKind {
 /** These are copper and print only. */
 const bodilessFtype = /^simple_(?:test_point|fiducial|pinout|ground)$/;
 
+/** Jumpers that are closed by a drop of solder. The compiler takes them for chips. */
+export function isSolderJumper(footprint: string | undefined): boolean {
+  return /^\s*solderjumper/i.test(footprint ?? '');
+}
+
 /** Millimetres that a courtyard leaves free around a part on each side. */
 const courtyardExcess = 0.25;
 

@@ -11,7 +11,8 @@ import {
 } from '../circuit-json.ts';
 import { polesOf, type Poles } from '../cathodes.ts';
 import { kernelId } from '../identity.ts';
-import { genericBodyOf, genericBodyUrlOf, turned } from './generic-bodies.ts';
+import { bodyHeightOf, isDisc } from './body-heights.ts';
+import { genericBodyOf, genericBodyUrlOf, isSolderJumper, turned } from './generic-bodies.ts';
 import { hostFetch } from './host-fetch.ts';
 import type { KicadPackEntry } from './kicad-catalog.ts';
 import { loadKicadPack, loadPackFootprint, modelUrlOf } from './kicad-pack.ts';
@@ -64,6 +65,7 @@ export async function withPackModels(
   );
   const poles = polesOf(circuitJson);
   const issues: KernelIssue[] = [];
+  const guessed = new Set<CircuitElement>();
   const prepared = await Promise.all(
     circuitJson.map(async (element) => {
       if (element.type !== 'cad_component') return [element];
@@ -78,14 +80,30 @@ export async function withPackModels(
       const placed = await placeModel(part, {
         circuitJson,
         component,
-        ftype: textAt(source, 'ftype'),
+        source,
         poles: poles.get(element['pcb_component_id']),
       });
+      if (!placed) return [];
+      if (placed.isGuess) guessed.add(element);
       const others = Object.entries(part).filter(([field]) => !modelFields.includes(field));
-      return placed ? [{ ...Object.fromEntries(others), ...placed } as CircuitElement] : [];
+      return [{ ...Object.fromEntries(others), ...placed.fields } as CircuitElement];
     }),
   );
+  const names = circuitJson
+    .filter((element) => guessed.has(element))
+    .map((part) => textAt(sources.get(part['source_component_id']), 'name') ?? 'unnamed part');
+  if (names.length > 0) issues.push(guessedHeightsIssue(names));
   return { circuitJson: prepared.flat(), issues };
+}
+
+function guessedHeightsIssue(components: string[]): KernelIssue {
+  return {
+    message: `How high these parts are in 3-D is a guess: ${components.join(', ')}. Look into their data sheets before you build a case.`,
+    code: 'RUNTIME',
+    type: 'runtime',
+    severity: 'warning',
+    details: { producer: kernelId, components },
+  };
 }
 
 function hasOwnModel(part: CircuitElement): boolean {
@@ -162,31 +180,49 @@ function withoutOwnModel(
 interface PlacedPart {
   readonly circuitJson: CircuitJson;
   readonly component: CircuitElement | undefined;
-  readonly ftype: string | undefined;
+  readonly source: CircuitElement | undefined;
   /** The ends of a diode or an LED. */
   readonly poles: Poles | undefined;
 }
 
-/** The fields of the part that tell its model and where that lies; nothing for a part without a body. */
+interface PlacedModel {
+  /** The fields of the part that tell its model and where that lies. */
+  readonly fields: Readonly<Record<string, unknown>>;
+  /** Whether the part can be much higher or lower. */
+  readonly isGuess: boolean;
+}
+
+/** Gives nothing for a part without a body. */
 async function placeModel(
   part: CircuitElement,
-  { circuitJson, component, ftype, poles }: PlacedPart,
-): Promise<Readonly<Record<string, unknown>> | undefined> {
+  { circuitJson, component, source, poles }: PlacedPart,
+): Promise<PlacedModel | undefined> {
   const pack = loadKicadPack();
+  const ftype = textAt(source, 'ftype');
   const origin = { model_origin_position: { x: 0, y: 0, z: 0 } };
 
   const footprinter = textAt(part, 'footprinter_string');
+  if (isSolderJumper(footprinter)) return undefined;
   const kicadName =
     nameOfStepUrl(textAt(part, 'model_step_url') ?? '') ?? nameOfReference(footprinter ?? '');
   const ownEntry = kicadName === undefined ? undefined : pack.entry(kicadName);
-  if (ownEntry?.model) return { model_glb_url: modelUrlOf(ownEntry), ...origin };
+  const heightOf = (hasModel: boolean) =>
+    bodyHeightOf(kicadName ? `kicad:${kicadName}` : (footprinter ?? ''), source, { hasModel });
+  if (ownEntry?.model) {
+    const { isGuess } = heightOf(true);
+    return { fields: { model_glb_url: modelUrlOf(ownEntry), ...origin }, isGuess };
+  }
 
   const entry = footprinter === undefined ? undefined : pack.forFootprinter(footprinter, ftype);
-  if (entry?.model && component) {
+  const isOther = entry?.name.startsWith('Capacitor_THT/') && isDisc(source); // the pack has cans only
+  if (entry?.model && component && !isOther) {
     const isDiode = ftype === 'simple_diode' || ftype === 'simple_led';
     const fit = await fitToPads(entry, circuitJson, component, isDiode ? poles : undefined);
-    if (fit)
-      return { model_glb_url: modelUrlOf(entry), ...origin, ...movedBy(part, component, fit) };
+    if (fit) {
+      const place = movedBy(part, component, fit);
+      const fields = { model_glb_url: modelUrlOf(entry), ...origin, ...place };
+      return { fields, isGuess: heightOf(true).isGuess };
+    }
   }
 
   const id = textAt(component, 'pcb_component_id');
@@ -195,11 +231,13 @@ async function placeModel(
   if (!body || !isPoint(center)) return undefined;
   // Below the board, the model's x runs the other way.
   const x = isBelow(component) ? -body.x : body.x;
-  return {
-    model_glb_url: genericBodyUrlOf({ ...body, x }),
+  const { usual: height = body.height, isGuess } = heightOf(false);
+  const fields = {
+    model_glb_url: genericBodyUrlOf({ ...body, x, height }),
     ...origin,
     position: { ...(part['position'] as object), x: center.x, y: center.y },
   };
+  return { fields, isGuess };
 }
 
 /** How KiCad's footprint lies in the frame of the compiler's, which has another origin or stands across. */

@@ -148,6 +148,41 @@ test('parts have their own models where these can be shown, else those of the pa
     `U6 is shown by another body: Qiv can't get its model from ${onlineModel}. Qiv gets it when it is started with QIV_CIRCUIT_PARTS=online.`,
     "U7 is shown by another body: Qiv can't get its model from https://example.com/own.step.",
     "U8 is shown by another body: its model can't be read.",
+    'How high these parts are in 3-D is a guess: U0, U1, U2, U6. Look into their data sheets before you build a case.',
+  ]);
+});
+
+test('parts are as high as their data sheets say, or told to be guessed', async () => {
+  const header = 8.54; // as KiCad's models have it
+  const parts: [element: string, properties: object, height: number | undefined][] = [
+    ['pinheader', { pinCount: 5 }, header],
+    ['pinheader', { pinCount: 15, footprint: 'pinrow15', layer: 'bottom' }, header],
+    ['chip', { footprint: 'dip28' }, 3.7],
+    ['chip', { footprint: 'kicad:Connector_BarrelJack/BarrelJack_Horizontal' }, 11],
+    ['resistor', { resistance: '1k', footprint: 'axial_p2.54mm' }, 9.5], // it stands
+    ['solderjumper', { footprint: 'solderjumper2' }, undefined],
+    ['capacitor', { capacitance: '100uF', footprint: 'radial_p2.5' }, 11],
+    ['capacitor', { capacitance: '100nF', footprint: 'radial_p2' }, 5.1],
+    ['chip', { footprint: 'pinrow5' }, header], // anything can stand on one
+  ];
+  const compiler = await loadCompiler();
+  const { createElement } = compiler.react;
+  const children = parts.map(([element, properties], index) =>
+    createElement(element, { ...properties, key: index, name: `P${index}`, pcbX: 60 * index }),
+  );
+  const board = () => createElement('board', { routingDisabled: true, children });
+  const { signal } = new AbortController();
+  const { circuitJson } = await withQuietConsole(() =>
+    renderCircuit(compiler, { default: board }, {}, { online: false, signal }),
+  );
+
+  const prepared = await withPackModels(circuitJson, { online: false, loadModel: async () => {} });
+  const heights = elementsOf(prepared.circuitJson, 'cad_component').map(
+    (part) => parseGenericBodyUrl(textAt(part, 'model_glb_url') ?? '')?.height,
+  );
+  expect(heights).toEqual(parts.flatMap(([, , height]) => height ?? []));
+  expect(prepared.issues.map(({ message }) => message)).toEqual([
+    'How high these parts are in 3-D is a guess: P6, P7, P8. Look into their data sheets before you build a case.',
   ]);
 });
 

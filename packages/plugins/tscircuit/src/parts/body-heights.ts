@@ -1,0 +1,106 @@
+import { numberAt, textAt, type CircuitElement } from '../circuit-json.ts';
+import { withoutHyphen } from './compiler-footprints.ts';
+import { nameOfReference } from './part-addresses.ts';
+
+export interface BodyHeight {
+  /** Millimetres above the board, where the footprint's name tells more of them than its pads. */
+  readonly usual?: number | undefined;
+  /** Whether such parts differ by more than a case leaves free above them. */
+  readonly isGuess: boolean;
+}
+
+/** How high a part's body is, by data sheets and KiCad's models. */
+export function bodyHeightOf(
+  footprint: string,
+  source: CircuitElement | undefined,
+  { hasModel }: { readonly hasModel: boolean },
+): BodyHeight {
+  const ftype = textAt(source, 'ftype') ?? '';
+  const isHeader = /_(?:pin_header|jumper|connector)$/.test(ftype); // anything else can stand on one
+  const kicadName = nameOfReference(footprint);
+  if (kicadName !== undefined) {
+    const usual = heightIn(kicadHeights, kicadName);
+    if (!hasModel) return { usual, isGuess: usual === undefined };
+    return { isGuess: (isHeader ? /\/CP_Radial/ : /\/(?:CP_Radial|PinHeader)/).test(kicadName) };
+  }
+  const name = withoutHyphen(footprint).trim().toLowerCase();
+  const pitch = Number(/_p(\d*\.?\d+)/.exec(name)?.[1] ?? 2.54);
+  if (name.startsWith('pinrow')) {
+    const usual = headerHeights.get(pitch);
+    return { usual, isGuess: !isHeader || usual === undefined };
+  }
+  if (name.startsWith('radial')) return { usual: radialHeight(source, pitch), isGuess: true };
+  if (hasModel) return { isGuess: false };
+  if (name.startsWith('axial')) {
+    const isStanding = pitch < 7;
+    return { usual: isStanding ? 9.5 : 2.7, isGuess: ftype === 'simple_inductor' };
+  }
+  const usual = heightIn(compilerHeights, name);
+  return {
+    usual,
+    isGuess:
+      name.startsWith('electrolytic') ||
+      (usual === undefined && (!flat.test(name) || ftype === 'simple_inductor')),
+  };
+}
+
+type Heights = readonly (readonly [name: RegExp, height: number])[];
+
+function heightIn(heights: Heights, name: string): number | undefined {
+  return heights.find(([pattern]) => pattern.test(name))?.[1];
+}
+
+/** Those without a model. */
+const kicadHeights: Heights = [
+  [/^Button_Switch_SMD\/SW_SPST_PTS810/, 2.5],
+  [/^Connector_BarrelJack\//, 11],
+  [/^Connector_Card\/microSD_HC_Hirose_DM3AT/, 1.9],
+  [/^Connector_JST\/JST_SH_SM0/, 2.95],
+  [/^Crystal\/Crystal_SMD_2520/, 0.8],
+  [/^Package_(?:DFN_QFN|SON)\//, 1],
+  [/^RF_Module\/ESP32-S3-WROOM-1/, 3.25],
+];
+
+const compilerHeights: Heights = [
+  [/^dip/, 3.7],
+  [/^jst\d*_(?:.*_)?ph/, 6],
+  [/^jst\d*_(?:.*_)?xh/, 7],
+  [/^jst\d*_(?:.*_)?sh/, 4.25],
+  [/^to220/, 20.9],
+  [/^to92l/, 10.5],
+  [/^to92/, 7.3],
+  [/^(?:d2pak|to263)/, 4.5],
+  [/^(?:dpak|to252)/, 2.4],
+  [/^melf/, 2.2],
+  [/^(?:minimelf|sod80)/, 1.5],
+  [/^(?:micromelf|sod12|smf|do219)/, 1.25],
+  [/^electrolytic/, 10.5],
+  [/^rj45/, 15.5],
+  [/^usba/, 7.8],
+  [/^usb/, 3.3],
+];
+
+/** Pin headers by the distance between their pins. */
+const headerHeights = new Map([
+  [2.54, 8.54],
+  [2, 6],
+  [1.27, 4],
+]);
+
+/** Packages that are lower than their boxes, or nearly as high. */
+const flat =
+  /^(?:soic|[mstv]*sop|ms01|[lt]?qfp|quad|qfn|dfn|[vw]?son|mlp|bga|lga|lcc|sot|sod|sm[abc]|crystal|(?:res|cap|diode|led)?\d{4})/;
+
+function radialHeight(source: CircuitElement | undefined, pitch: number): number | undefined {
+  const ftype = textAt(source, 'ftype');
+  if (ftype === 'simple_led') return 11.6;
+  if (ftype === 'simple_inductor') return 12.8;
+  if (ftype !== 'simple_capacitor') return undefined;
+  if (isDisc(source)) return 5.1;
+  return pitch < 3 ? 11 : pitch < 4 ? 12 : pitch < 6 ? 20 : 25;
+}
+
+/** Whether a capacitor with legs is a disc of ceramic. Those from 1 µF are mostly cans. */
+export function isDisc(source: CircuitElement | undefined): boolean {
+  return (numberAt(source, 'capacitance') ?? 1) < 0.99e-6;
+}
