@@ -51,7 +51,9 @@ export function loadLists(): Promise<{
       pcb_component: CircuitElement;
       source_component: CircuitElement;
     }): Promise<{ footprint: string }>;
-  }): Promise<readonly { readonly comment: string; readonly value: string }[]>;
+  }): Promise<
+    readonly { readonly comment: string; readonly value: string; readonly footprint: string }[]
+  >;
   convertBomRowsToCsv(rows: readonly object[]): string;
   readonly convertCircuitJsonToReadableNetlist: Convert<string>;
 }>;

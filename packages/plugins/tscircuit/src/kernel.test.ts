@@ -87,7 +87,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
   const kernel = await evaluate(`() => (
     <board width="30mm" height="20mm" borderRadius="5mm">
       <chip name="U1" manufacturerPartNumber="BME280" footprint="soic8" />
-      <resistor name="R1" resistance="4.7k" footprint="res0603" pcbX={8} />
+      <resistor name="R1" resistance="4.7k" tolerance="0.1%" footprint="res0603" pcbX={8} />
       <resistor name="R2" resistance="1k" footprint="res0603" pcbX={-8} doNotPlace />
       <resistor name="R3" resistance="10k" manufacturerPartNumber="GL5528" footprint="axial_p3.4mm" pcbY={-9} />
       <capacitor name="C1" capacitance="10uF 16V" footprint="0805" pcbY={6} />
@@ -95,13 +95,15 @@ test('parts can be ordered by their list, and the picture has the shape of the b
       <inductor name="L1" inductance="10uH" footprint="0805" pcbX={8} pcbY={6} />
       <crystal name="X1" frequency="11.0592MHz" loadCapacitance="18pF" footprint="hc49" pcbY={-6} />
       <led name="D1" manufacturerPartNumber="LTST-C170" color="red" footprint="0805" pcbX={-8} pcbY={6} />
+      <solderjumper name="SJ1" footprint="solderjumper2" pcbX={-12} />
+      <testpoint name="TP1" footprintVariant="pad" padShape="circle" padDiameter="1mm" pcbX={12} />
     </board>
   )`);
   const { files } = await kernel.export('bom', kernel.handle, { options: {} });
   expect(text(files[0]!.bytes).split(/\r?\n/)).toEqual([
     'Designator,Comment,Value,Footprint',
     'U1,BME280,,soic8',
-    'R1,4.7k,4.7k,res0603',
+    'R1,4.7k 0.1%,4.7k,res0603',
     'R2,DNP,DNP,',
     'R3,GL5528,10k,axial_p3.4mm', // a light sensor, which no other resistor replaces
     'C1,10µ 16V,10µ,cap0805_nonpolarized',

@@ -6,6 +6,7 @@ import {
   type CircuitElement,
   type CircuitJson,
 } from './circuit-json.ts';
+import { isSolderJumper } from './parts/generic-bodies.ts';
 import { formatQuantity } from './quantities.ts';
 
 /** The parts to order, as a table with a line for each. */
@@ -32,13 +33,21 @@ async function listParts(circuitJson: CircuitJson) {
       return { footprint: (body && textAt(body, 'footprinter_string')) ?? '' };
     },
   });
-  return rows.map((row, at) => {
+  return rows.flatMap((row, at) => {
     if (row.value === 'DNP') return row;
     const part = parts[at];
+    if (isCopper(part, row.footprint)) return [];
     const value = valueOf(part);
     const order = textAt(part, 'manufacturer_part_number');
-    return { ...row, value, comment: order || [value, voltageOf(part)].filter(Boolean).join(' ') };
+    const details = [value, toleranceOf(part), voltageOf(part)];
+    return { ...row, value, comment: order || details.filter(Boolean).join(' ') };
   });
+}
+
+/** Whether the board itself is the part, so that there is nothing to order. */
+function isCopper(part: CircuitElement | undefined, footprint: string): boolean {
+  const isPad = textAt(part, 'footprint_variant') === 'pad'; // of test points
+  return (isPad || isSolderJumper(footprint)) && !textAt(part, 'manufacturer_part_number');
 }
 
 const valueFields = [
@@ -56,6 +65,11 @@ function valueOf(part: CircuitElement | undefined): string {
     if (value !== undefined) return formatQuantity(value, unit);
   }
   return textAt(part, 'color') ?? '';
+}
+
+function toleranceOf(part: CircuitElement | undefined): string | undefined {
+  const tolerance = numberAt(part, 'tolerance');
+  return tolerance === undefined ? undefined : `${Number((tolerance * 100).toPrecision(6))}%`;
 }
 
 function voltageOf(part: CircuitElement | undefined): string | undefined {

@@ -75,7 +75,10 @@ export async function renderCircuit(
       ...tellNetsOfOneWord(compiled),
       ...tellWrongHoles(compiled),
       ...warnOfPins(components),
-      ...markCathodes(withFootprintNames(compiled, components), components),
+      ...markCathodes(
+        withFootprintNames(withTolerances(compiled, components), components),
+        components,
+      ),
     ],
     authoredSheets: authoredSheetsOf(components),
   };
@@ -128,6 +131,21 @@ function withFootprintNames(circuitJson: CircuitJson, components: Components): C
     if (element.type !== 'cad_component' || textAt(element, 'footprinter_string')) return element;
     const footprint = footprints.get(element['pcb_component_id']);
     return typeof footprint === 'string' ? { ...element, footprinter_string: footprint } : element;
+  });
+}
+
+/** The compiler forgets them, and the list of parts to order needs them. */
+function withTolerances(circuitJson: CircuitJson, components: Components): CircuitJson {
+  const tolerances = new Map(
+    components.flatMap(({ source_component_id: id, _parsedProps: properties }) => {
+      const tolerance = properties?.['tolerance'];
+      return typeof tolerance === 'number' ? [[id, tolerance] as const] : [];
+    }),
+  );
+  return circuitJson.map((element) => {
+    if (element.type !== 'source_component') return element;
+    const tolerance = tolerances.get(element['source_component_id']);
+    return tolerance === undefined ? element : { ...element, tolerance };
   });
 }
 
