@@ -692,3 +692,17 @@ test('a footprint that the circuit imports from a file is told to be missing by 
     { message: expect.stringMatching(/"file:SW_Key_1\.00u": Qiv reads no footprint files\./) },
   ]);
 });
+
+test('tells where holes belong over lights and buttons that are placed by their first leg', async () => {
+  const { problems } = await evaluate(`() => (
+    <board width="40mm" height="30mm" routingDisabled>
+      <led name="D1" color="red" footprint="kicad:LED_THT/LED_D5.0mm" pcbX={5} pcbRotation={90} />
+      <pushbutton name="S1" footprint="kicad:Button_Switch_THT/SW_PUSH_6mm" pcbX={-10} />
+      <pushbutton name="S2" footprint="pushbutton" pcbX={-10} pcbY={9} />
+      <led name="D2" color="red" footprint="0805" pcbX={12} />
+    </board>
+  )`);
+  expect(problems.filter((problem) => problem.includes('first leg'))).toEqual([
+    'warning: KiCad has these parts placed by their first leg. A case needs its holes over their middles: D1 at 5, 1.27; S1 at -6.75, -2.25.',
+  ]);
+});

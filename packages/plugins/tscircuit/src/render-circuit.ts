@@ -7,6 +7,7 @@ import { missingSpiceEngine } from './circuit-issues.ts';
 import { tellNetsOfOneWord, tellOpenPins, tellPressedKeys } from './connections.ts';
 import { tellWrongHoles } from './edge-holes.ts';
 import { fileLibrary } from './element-factories.ts';
+import { tellMiddles } from './first-legs.ts';
 import { warnOfLengths } from './lengths.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
@@ -75,6 +76,7 @@ export async function renderCircuit(
       ...tellNetsOfOneWord(compiled),
       ...tellWrongHoles(compiled),
       ...warnOfPins(components),
+      ...tellMiddles(compiled),
       ...markCathodes(
         withFootprintNames(withTolerances(compiled, components), components),
         components,
