@@ -1,6 +1,7 @@
 // Only what the plug-in calls: the packages' own declarations take the compiler several seconds.
 import type { CircuitElement, CircuitJson } from '../src/circuit-json.ts';
 import type { Footprinter } from '../src/parts/compiler-footprints.ts';
+import type { HoleClass } from '../src/turned-holes.ts';
 
 export interface CircuitComponent {
   readonly lowercaseComponentName?: string;
@@ -31,7 +32,10 @@ export interface CircuitCompiler {
     createElement(component: unknown, properties: object): unknown;
   };
   readonly jsxRuntime: ElementLibrary;
-  readonly core: { readonly RootCircuit: new (options: { platform: object }) => RootCircuit };
+  readonly core: {
+    readonly RootCircuit: new (options: { platform: object }) => RootCircuit;
+    readonly Hole: HoleClass;
+  };
   /** The compiler asks it for the footprints that circuits name. */
   readonly footprinter: Footprinter;
 }

@@ -706,3 +706,35 @@ test('tells where holes belong over lights and buttons that are placed by their 
     'warning: KiCad has these parts placed by their first leg. A case needs its holes over their middles: D1 at 5, 1.27; S1 at -6.75, -2.25.',
   ]);
 });
+
+test('holes with corners turn with their part', async () => {
+  const { handle } = await evaluate(`() => (
+    <board width="60mm" height="30mm" routingDisabled>
+      <hole shape="rect" width="4mm" height="2mm" pcbX={-20} />
+      <hole shape="rect" width="4mm" height="2mm" pcbX={-10} pcbRotation={90} />
+      <chip name="U1" pcbRotation={270} footprint={
+        <footprint>
+          <smtpad shape="rect" width="1mm" height="1mm" portHints={['1']} />
+          <hole shape="rect" width="4mm" height="2mm" pcbX={5} />
+        </footprint>
+      } />
+      <chip name="U2" pcbX={15} layer="bottom" footprint={
+        <footprint>
+          <smtpad shape="rect" width="1mm" height="1mm" portHints={['1']} />
+          <hole shape="rect" width="4mm" height="2mm" pcbX={5} />
+        </footprint>
+      } />
+    </board>
+  )`);
+  const holes = elementsOf(handle.circuitJson, 'pcb_hole').map(({ x, hole_width, hole_height }) => [
+    Math.round(Number(x)) + 0, // no -0
+    hole_width,
+    hole_height,
+  ]);
+  expect(holes.toSorted((a, b) => Number(a[0]) - Number(b[0]))).toEqual([
+    [-20, 4, 2],
+    [-10, 2, 4],
+    [0, 2, 4],
+    [10, 4, 2],
+  ]);
+});

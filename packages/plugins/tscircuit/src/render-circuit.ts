@@ -12,6 +12,7 @@ import { warnOfLengths } from './lengths.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
 import { warnOfPins } from './pins.ts';
+import { turnHoles } from './turned-holes.ts';
 import { warnOfQuantities, withAllDigits } from './quantities.ts';
 
 export interface RenderedCircuit {
@@ -39,6 +40,7 @@ export async function renderCircuit(
     );
   }
   correctFootprints(footprinter);
+  turnHoles(core.Hole);
   const circuit = new core.RootCircuit({
     platform: {
       autorouter: 'auto',
