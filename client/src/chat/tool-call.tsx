@@ -1,7 +1,8 @@
 import { useSignal } from '@preact/signals';
 import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
-import { fileChangeOf, toolNames } from '@zorlen/chat/contract';
+import { fileChangesOf, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
+import { Fragment } from 'preact';
 import { useMemo } from 'preact/hooks';
 import type { Workspace } from '../workspace/workspace.ts';
 import { outcomeOf } from './call-outcome.ts';
@@ -33,9 +34,9 @@ export function ToolCall(props: ToolCallProps) {
   const { call, result, progress, decision, isRunning, leadsToModel, chatId, workspace } = props;
   const isToggled = useSignal<boolean | undefined>(undefined);
   const words = wordsOfCall(call.name, call.arguments, call.title);
-  const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
-  const { before, after } = change?.lines ?? {};
-  const counted = useMemo(() => changedLines(before ?? '', after ?? ''), [before, after]);
+  const changes = useMemo(() => (result && !result.isError ? changesIn(result) : []), [result]);
+  const linesWith = (kind: 'added' | 'removed') =>
+    changes.reduce((sum, { counted }) => sum + counted[kind], 0);
   const { state, verb, note, reason } = outcomeOf(result, isRunning, {
     progress,
     decision,
@@ -61,10 +62,12 @@ export function ToolCall(props: ToolCallProps) {
         <span class="verb">{words[verb]}</span>
         <span class="object">{[words.object, ...values].join(', ')}</span>
         {answers.length > 0 && <span class="answers">{answers.join(', ')}</span>}
-        {change?.lines && (
+        {changes.length > 0 && (
           <span class="lines">
-            <ins aria-label={`${linesOf(counted.added)} added`}>+{counted.added}</ins>{' '}
-            <del aria-label={`${linesOf(counted.removed)} removed`}>−{counted.removed}</del>
+            <ins aria-label={`${linesOf(linesWith('added'))} added`}>+{linesWith('added')}</ins>{' '}
+            <del aria-label={`${linesOf(linesWith('removed'))} removed`}>
+              −{linesWith('removed')}
+            </del>
           </span>
         )}
         {tests && <TestOutcome output={tests} />}
@@ -95,19 +98,18 @@ export function ToolCall(props: ToolCallProps) {
               </button>
             </p>
           )}
-          {change?.lines ? (
-            <>
-              <FileDiff
-                path={change.path}
-                before={change.lines.before}
-                after={change.lines.after}
-              />
-              {change.kind === 'written' && (
-                <button type="button" onClick={() => workspace.openFile(change.path)}>
-                  Open the file
-                </button>
-              )}
-            </>
+          {changes.length > 0 ? (
+            changes.map(({ path, kind, lines: { before, after } }, index) => (
+              <Fragment key={index}>
+                {changes.length > 1 && <p>{path}</p>}
+                <FileDiff path={path} before={before} after={after} />
+                {kind === 'written' && (
+                  <button type="button" onClick={() => workspace.openFile(path)}>
+                    Open the file
+                  </button>
+                )}
+              </Fragment>
+            ))
           ) : tests || isJob ? null : (
             <>
               {reason !== '' && <p class="problem">{reason}</p>}
@@ -123,6 +125,13 @@ export function ToolCall(props: ToolCallProps) {
         </div>
       )}
     </details>
+  );
+}
+
+/** The changes that people can see line by line. */
+function changesIn({ content }: ToolOutputMessage) {
+  return fileChangesOf(content).flatMap(({ lines, ...change }) =>
+    lines ? { ...change, lines, counted: changedLines(lines.before, lines.after) } : [],
   );
 }
 

@@ -13,8 +13,13 @@ export interface FileChange {
   };
 }
 
-/** The change that the content of a tool's result tells of, if any. */
-export function fileChangeOf(content: unknown): FileChange | undefined {
+/** The changes that the content of a tool's result tells of. Other makers' agents change several files by one call. */
+export function fileChangesOf(content: unknown): FileChange[] {
+  const others = isPlainRecord(content) && Array.isArray(content.others) ? content.others : [];
+  return [content, ...others].flatMap((one) => fileChangeOf(one) ?? []);
+}
+
+function fileChangeOf(content: unknown): FileChange | undefined {
   if (!isPlainRecord(content) || content.success !== true) return undefined;
   const { revision, diffStats } = content;
   if (!isPlainRecord(revision) || typeof revision.path !== 'string') return undefined;

@@ -14,7 +14,7 @@ export {
   type Approve,
   type RecalledApproval,
 } from './approvals.ts';
-export { fileChangeOf, type FileChange } from './file-change.ts';
+export { fileChangesOf, type FileChange } from './file-change.ts';
 export type { InstallAnswer, InstallIssue, InstallRequest } from './installation.ts';
 export type {
   AgentToolRpc,

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { contentDigestOf } from '@zorlen/core';
 import { composeView, createProviderRpcFileSystem, type ViewOverlay } from '@zorlen/filesystem';
 import { expect, test } from 'vitest';
-import { fileChangeOf } from '../contract/index.ts';
+import { fileChangesOf } from '../contract/index.ts';
 import { openProject } from '../fixtures/project.ts';
 import { handleAppendFile } from './handlers/handle-append-file.ts';
 import { handleGrep } from './handlers/handle-grep.ts';
@@ -19,11 +19,13 @@ test('creating a file tells what stood there before', async () => {
     revision: { path: 'a.kcl', digest: digestOf('x\ny') },
     diffStats: { linesAdded: 2, linesRemoved: 3 },
   });
-  expect(fileChangeOf(created)).toEqual({
-    path: 'a.kcl',
-    kind: 'written',
-    lines: { added: 2, removed: 3, before: 'x\ny\nz', after: 'x\ny' },
-  });
+  expect(fileChangesOf(created)).toEqual([
+    {
+      path: 'a.kcl',
+      kind: 'written',
+      lines: { added: 2, removed: 3, before: 'x\ny\nz', after: 'x\ny' },
+    },
+  ]);
   expect(await call('create_file', { targetFile: 'new/b.kcl', content: '' })).toMatchObject({
     diffStats: { linesAdded: 1, linesRemoved: 0, originalContent: '' },
   });
@@ -35,14 +37,16 @@ test('deleting a file tells what it held, if it was text', async () => {
   const known = { knownDigest: digestOf('x\ny') };
   const deleted = await call('delete_file', { targetFile: 'a' }, known);
   expect(deleted).toMatchObject({ message: 'File deleted: a', revision: { digest: 'missing' } });
-  expect(fileChangeOf(deleted)).toEqual({
-    path: 'a',
-    kind: 'deleted',
-    lines: { added: 0, removed: 2, before: 'x\ny', after: '' },
-  });
+  expect(fileChangesOf(deleted)).toEqual([
+    {
+      path: 'a',
+      kind: 'deleted',
+      lines: { added: 0, removed: 2, before: 'x\ny', after: '' },
+    },
+  ]);
   const binary = await call('delete_file', { targetFile: 'b' });
   expect(binary).not.toHaveProperty('diffStats');
-  expect(fileChangeOf(binary)).toEqual({ path: 'b', kind: 'deleted' });
+  expect(fileChangesOf(binary)).toEqual([{ path: 'b', kind: 'deleted' }]);
   expect(await call('delete_file', { targetFile: 'c' })).toMatchObject({ isError: true });
   await call('delete_file', { targetFile: 'c/d' });
   await call('delete_file', { targetFile: 'c' });

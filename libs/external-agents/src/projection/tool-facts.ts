@@ -36,8 +36,8 @@ export function callResult(
   cwd: string,
 ): JsonValue {
   const items = Array.isArray(content) ? content.filter(isPlainRecord) : [];
-  const diff = items.find(({ type }) => type === 'diff');
-  if (diff && status !== 'failed') return fileChange(diff, cwd);
+  const diffs = items.filter(({ type }) => type === 'diff');
+  if (diffs.length > 0 && status !== 'failed') return fileChanges(diffs, cwd);
   const blocks = items.map((item) => (isPlainRecord(item.content) ? item.content : item));
   const texts = blocks.flatMap(({ text }) => (typeof text === 'string' ? text : []));
   const others = blocks.filter(({ text, type }) => typeof text !== 'string' && type !== 'terminal');
@@ -55,15 +55,22 @@ function withoutFence(text: string): string {
 
 const MAX_COMPARED_CHARACTERS = 200_000; // of a longer file nobody reads the changes in a chat
 
-function fileChange({ path, oldText, newText }: PlainRecord, cwd: string): JsonValue {
-  const [before, after] = [textOf(oldText), textOf(newText)];
-  const shown = relativePathOf(textOf(path), cwd);
-  if (before.length + after.length > MAX_COMPARED_CHARACTERS) return `Changed ${shown}`;
-  return {
+function fileChanges(diffs: readonly PlainRecord[], cwd: string): JsonValue {
+  const changes = diffs.map(({ path, oldText, newText }) => ({
+    path: relativePathOf(textOf(path), cwd),
+    before: textOf(oldText),
+    after: textOf(newText),
+  }));
+  const length = changes.reduce((sum, { before, after }) => sum + before.length + after.length, 0);
+  if (length > MAX_COMPARED_CHARACTERS) {
+    return `Changed ${Array.from(new Set(changes.map(({ path }) => path))).join(', ')}`;
+  }
+  const [first, ...others] = changes.map(({ path, before, after }) => ({
     success: true,
-    revision: { path: shown },
+    revision: { path },
     diffStats: createFileEditDiffStats(before, after) as unknown as JsonObject,
-  };
+  }));
+  return { ...first!, ...(others.length > 0 && { others }) };
 }
 
 /** Paths outside the folder stay whole. */

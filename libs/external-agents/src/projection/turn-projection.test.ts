@@ -1,6 +1,6 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk';
 import { HistoryFold, type ChatLogRow, type RowBody } from '@zorlen/agent-host/contract';
-import { agentTools } from '@zorlen/chat/contract';
+import { agentTools, fileChangesOf } from '@zorlen/chat/contract';
 import { expect, test } from 'vitest';
 import type { Dialect } from '../dialects/dialect.ts';
 import { openDialect } from '../dialects/open-dialect.ts';
@@ -144,6 +144,21 @@ test('names the files of an edit in its row, and above each change that it asks 
   ]);
   expect(asked).toMatchObject([
     { toolCall: { content: [{ path: 'plate.ts' }, { path: '/home/me/notes.txt' }] } },
+  ]);
+});
+
+test('shows all that an edit of several files has changed', async () => {
+  const { projection, messages } = openTurn();
+  const content = [
+    { type: 'diff', path: '/project/front.ts', oldText: 'knob = 8;\n', newText: 'knob = 9;\n' },
+    { type: 'diff', path: '/project/labels.json', oldText: null, newText: '["POWER"]\n' },
+  ];
+  const call = { toolCallId: 't', title: 'Editing files', kind: 'edit', content };
+  projection.update({ sessionUpdate: 'tool_call', ...call, status: 'completed' } as SessionUpdate);
+  await projection.flush();
+  expect(fileChangesOf(messages()[1]?.content)).toMatchObject([
+    { path: 'front.ts', lines: { before: 'knob = 8;\n', after: 'knob = 9;\n' } },
+    { path: 'labels.json', lines: { before: '', after: '["POWER"]\n' } },
   ]);
 });
 
