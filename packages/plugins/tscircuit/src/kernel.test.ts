@@ -670,7 +670,7 @@ test.for(bodies)('a diode in a "%s" is printed as other parts are there', async 
 });
 
 test('holes along which the boards of a panel are broken apart are as they should be', async () => {
-  const { handle, problems } = await evaluate(`() => (
+  const { handle, problems, draw } = await evaluate(`() => (
     <panel layoutMode="grid" panelizationMethod="tab-routing">
       <board width="20mm" height="15mm"><hole diameter="1mm" pcbX={9.4} /></board>
       <board width="20mm" height="15mm" />
@@ -678,6 +678,21 @@ test('holes along which the boards of a panel are broken apart are as they shoul
   )`);
   expect(elementsOf(handle.circuitJson, 'pcb_hole').length).toBeGreaterThan(10);
   expect(problems.filter((problem) => problem.includes('The hole at'))).toHaveLength(1);
+
+  // The converter's plate has none of these holes.
+  const scene = await readGltfDocument((await draw('board')).content as Uint8Array);
+  const plates = scene
+    .getRoot()
+    .listNodes()
+    .filter((node) => node.getMesh());
+  const [panel] = elementsOf(handle.circuitJson, 'pcb_panel');
+  const sizes = plates.map((node) => {
+    const { min, max } = getBounds(node);
+    return [max[0] - min[0], max[2] - min[2]].map((meters) => Math.round(meters * 1000));
+  });
+  expect(sizes).toEqual([
+    [panel!['width'], panel!['height']].map((size) => Math.round(Number(size))),
+  ]);
 });
 
 test('a footprint that the circuit imports from a file is told to be missing by its name', async () => {

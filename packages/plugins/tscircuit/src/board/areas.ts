@@ -37,9 +37,10 @@ export function boardAreas(shapes: Shapes, circuitJson: CircuitJson): BoardAreas
     ...viasOf(circuitJson).map(({ place, hole }) => shapes.circle(place, hole / 2)),
   ]);
   const lined = plated.offset(PLATING, 'Round');
-  const outlines = elementsOf(circuitJson, 'pcb_board').flatMap(
-    (board) => outlineOf(shapes, board) ?? [],
-  );
+  // Boards hang together in their panel until they are broken off.
+  const outlines = ['pcb_board', 'pcb_panel']
+    .flatMap((type) => elementsOf(circuitJson, type))
+    .flatMap((board) => outlineOf(shapes, board) ?? []);
   const cut = shapes.union([
     ...elementsOf(circuitJson, 'pcb_hole').flatMap((hole) => npthShape(shapes, hole, 0) ?? []),
     ...elementsOf(circuitJson, 'pcb_cutout').flatMap((cutout) => cutoutOf(shapes, cutout) ?? []),

@@ -98,7 +98,8 @@ function primitivesOf(document: Document): Primitive[] {
 
 /** Tells the converter's slab by its size. A part as large as the board is no slab: it has a component's name. */
 export function boardSlabTest(circuitJson: CircuitJson): (node: Node) => boolean {
-  const boards = elementsOf(circuitJson, 'pcb_board').flatMap((board) => {
+  const plates = ['pcb_board', 'pcb_panel'].flatMap((type) => elementsOf(circuitJson, type));
+  const boards = plates.flatMap((board) => {
     const width = numberAt(board, 'width');
     const height = numberAt(board, 'height');
     const thickness = numberAt(board, 'thickness') ?? defaultThickness;
