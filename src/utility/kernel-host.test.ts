@@ -119,7 +119,7 @@ test('a kernel host ends when it gives up the way to its project, so that the ne
   const files = serveRuntimeFileSystem(new NodeFsProvider(folder), wrapMessagePortMain(port2));
   const page = startHosts(store, port1)();
   await page.showBox();
-  files.dispose(); // the host then closes the way, as it does after a long silence
+  files.dispose(); // says goodbye, and leaves it to the host to close the way
   await page.closed;
   await store.end();
 });

@@ -6,7 +6,7 @@ import { createWorkerFileSystemProxy } from '@zorlen/runtime/host';
 export interface ProjectPorts {
   readonly files: ChannelPort;
   readonly bundler?: ChannelPort | undefined;
-  /** Runs when this end closes the way, as after a long silence. Of the far end's closing, the port tells. */
+  /** Runs when this end closes the way, as after a goodbye. Of the far end's closing, the port tells. */
   readonly onGivenUp: () => void;
 }
 
