@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createGeometrySuiteRunner } from '@zorlen/desktop-services-host/geometry-runner';
+import type { Utility } from '@zorlen/desktop-shell';
 import type { MainMessagePort } from '@zorlen/rpc';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { SuiteProject } from '../brokers/geometry/job.ts';
@@ -10,7 +11,7 @@ const bored = (name: string, body: string) => `
   import { expectGeo, loadModel, test } from 'metrova';
   test('${name}', async () => { ${body} });`;
 
-const { project, hosts, close } = openProjectHosts({
+const { project, hosts, shell, close } = openProjectHosts({
   'plate.js': `
     const { booleans, primitives } = require('@jscad/modeling');
     exports.main = () => primitives.cuboid({ size: [30, 20, 10] });`,
@@ -35,6 +36,13 @@ const { project, hosts, close } = openProjectHosts({
   ),
 });
 writeFileSync(join(project, '..', 'secret.txt'), 'secret');
+const utilities = new Map<string, Utility>();
+const { forkUtility } = shell;
+shell.forkUtility = (entry, options) => {
+  const utility = forkUtility(entry, options);
+  utilities.set(options.serviceName, utility);
+  return utility;
+};
 afterAll(async () => {
   await hosts.end();
   await close();
@@ -75,6 +83,20 @@ test('tells by how much a model misses a requirement, and which tests can’t be
     success: false,
     issues: [{ message: expect.stringMatching(/^d\.metrova\.ts:1: Unexpected end of file/) }],
   });
+});
+
+test('tests run also after the process has ended that reads their project', async () => {
+  const run = async () => {
+    const { files } = await openRunner().run({ files: ['c.metrova.ts'], testTimeout: patience });
+    return files.map(({ result }) => result.success);
+  };
+  expect(await run()).toEqual([true]);
+  const runnerEnded = new Promise((resolve) => {
+    utilities.get('qiv-geometry-host')!.once('exit', resolve);
+  });
+  utilities.get('qiv-services-host')!.kill();
+  await runnerEnded; // it has lost the project's files
+  expect(await run()).toEqual([true]);
 });
 
 test('a test that never ends costs itself only', async () => {

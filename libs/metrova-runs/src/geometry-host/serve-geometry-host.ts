@@ -55,7 +55,9 @@ export function serveGeometryHost(parentPort: GeometryParentPort): void {
 }
 
 function openProject(root: string, [files, bundler]: readonly MainMessagePort[]): Project {
-  const opened = createWorkerFileSystemProxy({ port: wrapMessagePortMain(files!) });
+  const port = wrapMessagePortMain(files!);
+  port.onClose(() => process.exit()); // no job can run without the files, and the next process gets them again
+  const opened = createWorkerFileSystemProxy({ port });
   const bundleSources = createRemoteBundler(wrapMessagePortMain(bundler!));
   const project = { root, files: opened.then((proxy) => ({ ...proxy, bundleSources })) };
   project.files.catch(() => undefined); // the first job tells
