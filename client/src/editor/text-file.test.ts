@@ -14,7 +14,6 @@ function createDisk(text: string | undefined) {
   let failure: Error | undefined;
   let losesAnswers = false;
   let unsaved: UnsavedText | undefined;
-  const typed: (readonly [string | null, string])[] = [];
   const kept: string[] = [];
   const missing = Object.assign(new Error('ENOENT: no such file'), { code: 'ENOENT' });
   const store: TextStore = {
@@ -42,12 +41,10 @@ function createDisk(text: string | undefined) {
     },
     leftUnsaved: async () => unsaved,
     keepUnsaved: async (_path, text) => void (unsaved = text),
-    typed: (_path, before, after) => void typed.push([before, after]),
     keepSaved: async () => void kept.push(new TextDecoder().decode(bytes)),
   };
   return {
     store,
-    typed,
     kept,
     unsaved: () => unsaved?.text,
     text: () => bytes && new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes),
@@ -101,7 +98,7 @@ test.each([
   expect(file.state.value).toMatchObject({ name: 'conflict', theirs: { text: 'theirs' } });
   expect(await file.keepMine()).toBe(true);
   expect(disk.text()).toBe('mine');
-  expect([disk.kept, disk.typed]).toEqual([['theirs'], [['theirs', 'mine']]]);
+  expect(disk.kept).toEqual(['theirs']);
 
   type('mine again');
   await disk.save('theirs again');
@@ -177,7 +174,6 @@ test.each(['the same page', 'the next page'])(
     disk.loseAnswers(false);
     const { file: later } = page === 'the next page' ? await open(undefined, disk) : { file };
     expect([await later.save(), disk.text()]).toEqual([true, 'abc']);
-    expect(disk.typed.at(-1)).toEqual(['ab', 'abc']);
   },
 );
 

@@ -10,8 +10,6 @@ import { encodeText, plainForm } from './text-form.ts';
 /** What an editor needs of a project's files. */
 export interface TextStore extends FileReader {
   write(write: CheckedWrite): Promise<CheckedResult>;
-  /** Hears of each edit that was written. Null stands for no file. */
-  typed?(path: string, before: string | null, after: string): void;
   /** Keeps what another program has saved in the history, before it is replaced. */
   keepSaved?(path: string): Promise<void>;
   /** Calls `read` at once, and again whenever the file has changed. */
@@ -220,9 +218,7 @@ export class TextFile {
     try {
       const result = await this.#store.write({ path, data, preconditions: [expectation] });
       if (result.status === 'conflict') return await this.#writeAfterOthers();
-      const { baseText } = this;
       this.#beginFrom({ text, form, sha256 });
-      this.#store.typed?.(path, baseText, text);
       this.#settle(readEdit, text);
     } catch (error) {
       this.#fail(reasonOf(error));
@@ -248,10 +244,7 @@ export class TextFile {
   #compareWith(theirs: DiskText | undefined): void {
     if (this.#decided && this.#decided === this.state.value) return; // it is looked at afterwards
     const { text: mine, isCompared } = this;
-    if (theirs && this.#sent.has(theirs.sha256)) {
-      this.#store.typed?.(this.path, this.baseText, theirs.text);
-      this.#beginFrom(theirs);
-    }
+    if (theirs && this.#sent.has(theirs.sha256)) this.#beginFrom(theirs);
     if (isCompared && theirs && theirs.text !== mine) return this.#compareAnew(theirs);
     if (theirs?.sha256 === this.#base?.sha256) {
       // The other program has only put the file in place anew.

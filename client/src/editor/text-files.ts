@@ -28,7 +28,7 @@ export class TextFiles {
     project: Project,
     scope: Scope,
     show: (path: string) => void,
-    history?: () => Pick<ProjectHistory, 'keepSaved' | 'noteTyped'>,
+    history?: () => Pick<ProjectHistory, 'keepSaved'>,
   ) {
     this.#scope = scope;
     this.#show = show;
@@ -37,7 +37,6 @@ export class TextFiles {
       sizeOf: async (path) => (await (await project.files).stat(path)).size,
       read: async (path) => (await project.files).readFile(path),
       write: async (write) => (await project.files).writeFileChecked(write),
-      typed: (path, before, after) => history?.().noteTyped({ path, before, after }),
       keepSaved: async (path) => history?.().keepSaved(path),
       follow: (path, read) => project.follow(path, read),
       leftUnsaved: (path) => this.#unsaved.takeLeft(path),

@@ -47,9 +47,6 @@ const LOOK_MILLISECONDS = 2000;
 const after = <Value>(milliseconds: number, value: Value): Promise<Value> =>
   new Promise((resolve) => setTimeout(resolve, milliseconds, value));
 
-/** Longer texts would be sent with each pause of the person. */
-const MAX_TYPED_CHARACTERS = 1_000_000;
-
 type Waiting = NonNullable<RevisionStatus['waiting']>;
 
 export interface ShownRevision {
@@ -124,16 +121,6 @@ export class ProjectHistory {
     // Without a history, no rule holds.
     const answer = this.ask({ type: 'isLeftOut', path }).catch(() => false);
     return Promise.race([answer, after(LOOK_MILLISECONDS, true)]);
-  }
-
-  /** Tells what the person has typed while an agent works in the same files. Otherwise it would pass for the agent's. */
-  noteTyped(edit: Omit<Extract<RevisionRequest, { readonly type: 'typed' }>, 'type'>): void {
-    const { branches = [], liveCheckoutId } = this.status.value ?? {};
-    const isAgentThere = branches.some(
-      ({ checkoutId, leaseChatIds }) => checkoutId === liveCheckoutId && leaseChatIds.length > 0,
-    );
-    if (!isAgentThere || edit.after.length > MAX_TYPED_CHARACTERS) return;
-    this.ask({ type: 'typed', ...edit }).catch(() => undefined); // the file is written all the same
   }
 
   /** Finds branches that were made in a terminal. */

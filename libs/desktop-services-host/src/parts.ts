@@ -33,10 +33,8 @@ export interface ServicesHostParts {
   readonly openRevisions?: ((project: RevisionsProject) => RevisionsHost) | undefined;
 }
 
-export interface RevisionsProject extends Pick<
-  AgentProject,
-  'workspaceRoot' | 'projectId' | 'fileSystem'
-> {
+export interface RevisionsProject extends Pick<AgentProject, 'workspaceRoot' | 'projectId'> {
+  readonly fileSystem: Pick<InternalAuthority, 'admit' | 'observePerson' | 'open' | 'pending'>;
   /** Lets pages build the models of a folder among the project's run checkouts, until the answer is called. */
   readonly admitFolder: (root: string) => () => void;
 }

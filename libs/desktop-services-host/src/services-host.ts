@@ -172,6 +172,8 @@ class ServicesHost {
         return terminals.trustedRootsChanged();
       case 'import-grants':
         return this.#importGrants.publish(frame.grants);
+      case 'files-saved':
+        return this.#authority?.noteSaved(frame.paths);
       case 'login-environment':
         Object.assign(process.env, frame.variables);
         return this.#programs.resolve();

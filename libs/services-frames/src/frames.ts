@@ -14,7 +14,7 @@ import type {
   ProgramFramesToHost,
   ProgramFramesToMain,
 } from './frames/programs.ts';
-import type { CheckoutFrame, ProjectControlFrame } from './frames/projects.ts';
+import type { CheckoutFrame, ProjectControlFrame, SavedFiles } from './frames/projects.ts';
 
 /** What pages and other processes can reach in the services host, each over a port of its own. */
 export type ServicesConcern =
@@ -43,6 +43,7 @@ export type MainToServicesFrame =
       readonly context?: Readonly<Record<string, string>>;
     }
   | { readonly type: 'quiesce'; readonly attemptId?: string }
+  | SavedFiles
   | AgentFramesToHost
   | KernelFramesToHost
   | MachineFramesToHost

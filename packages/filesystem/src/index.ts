@@ -45,6 +45,7 @@ export {
   type InternalAuthorityOptions,
   type PendingFiles,
 } from './served/internal-authority.ts';
+export type { PersonsChange } from './served/persons-changes.ts';
 export { repositoryLargeObjectStore } from './served/large-object-store.ts';
 export type { RootClaimScope } from './served/root-claim.ts';
 export {

@@ -28,7 +28,7 @@ export class PageFileSystems {
       return;
     }
     const filesPort = toNodeFsPort(port);
-    const server = authority.serve(filesPort, {
+    const server = authority.servePage(filesPort, {
       importSource: (grant) => importGrants.find(grant, importOwner),
     });
     this.#served.set(server, filesPort);

@@ -107,7 +107,9 @@ export async function openProjectHost(
         parametersSaved: (signal) => parameters.settled(signal),
         // The person installs where a script's import says that it misses a package.
         installPackages: (request, signal) =>
-          packages.install(workspaceRoot, request, { signal, isForScript: true }),
+          authority.inPersonsName(workspaceRoot, packageFiles, () =>
+            packages.install(workspaceRoot, request, { signal, isForScript: true }),
+          ),
         allowCode: ({ origin }) => allowCodeFrom(origin, options.decisionsOf(workspaceRoot)),
         revisions,
         chats,
@@ -135,6 +137,9 @@ export async function openProjectHost(
     },
   };
 }
+
+/** What an installation changes beside the packages themselves, which no revision has. */
+const packageFiles = ['package.json', 'package-lock.json'];
 
 function useFileSystemOf(workspaceRoot: string, fileSystem: InternalAuthority): UseFileSystem {
   return async ({ kind, root }, operation) => {

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonObject } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
+import { NodeFsChannel, NodeFsProviderClient, toNodeFsPort } from '@zorlen/filesystem/client';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, test, vi } from 'vitest';
 import { agentProtocol } from '../agent-channel.ts';
@@ -141,6 +142,62 @@ test('an agent reads the history of its project', async () => {
       { path: 'part.kcl', kind: 'added', lines: '@@ -1,0 +1,1 @@\n+width = 1' },
     ]),
   });
+});
+
+test('files and values that the person changes beside an agent are no part of its turn', async () => {
+  const { openAgentHost, projects } = playAgent();
+  const stage = await openPage({
+    parts: (services) => ({ openAgentHost, openRevisions: revisionsWith(services) }),
+  });
+  const { project, host } = stage;
+  await mkdir(join(project, '.qiv/chats/c'), { recursive: true });
+  for (const name of ['.qiv/chats/c/events.jsonl', 'box.ts', 'lines.txt', 'stand.scad']) {
+    await writeFile(join(project, name), '');
+  }
+  const page = stage.openPage();
+  await page.call('revision', { request: { type: 'save' } });
+  const turns = projects[0]!.turns!.placement(() => undefined);
+  const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
+  await turns.admit({ requestId: 'a', key, request: 'A higher stand', isOutside: true });
+  await writeFile(join(project, 'stand.scad'), 'cube(5);');
+
+  const port = toNodeFsPort(stage.connect('nodeFs').farEnd);
+  const files = new NodeFsProviderClient(new NodeFsChannel(port), project);
+  await files.writeFile('knob.scad', 'sphere(2);');
+  await files.unlink('lines.txt');
+  const operation = { kind: 'native-value', group: 'default', pointer: '/width', value: 5 };
+  const request = { requestId: 'edit', operation };
+  await page.call('request', { entry: 'box.ts', event: { type: 'submit', request } });
+  const asked = await eventually(
+    () => stage.frames.find((frame) => frame.type === 'runtime-port') ?? expect.fail(),
+  );
+  const { hostEnd, farEnd } = createConnection();
+  host.receive({ type: 'runtime-port-answer', requestId: asked.requestId }, [hostEnd]);
+  playKernelHost(farEnd);
+  const record = '.qiv/parameters/box.ts.json';
+  await eventually(() => expect(existsSync(join(project, record))).toBe(true));
+  await writeFile(join(project, 'export.stl'), 'solid');
+  host.receive({ type: 'files-saved', paths: [join(project, 'export.stl')] }, []);
+  await eventually(async () => {
+    const kept = await readFile(join(project, '.git/qiv/typed.json'), 'utf8');
+    for (const path of [record, 'export.stl']) expect(kept).toContain(path);
+  });
+
+  await turns.complete({ requestId: 'b', key, cut: true });
+  const changed = (revision: string) =>
+    execFileSync('git', ['show', '--format=%s', '--name-status', revision], {
+      cwd: project,
+      encoding: 'utf8',
+    }).split('\n');
+  expect(changed('HEAD')).toEqual(['A higher stand', '', 'M\tstand.scad', '']);
+  expect(changed('HEAD~1').slice(2, -1)).toEqual([
+    `A\t${record}`,
+    'A\texport.stl',
+    'A\tknob.scad',
+    'D\tlines.txt',
+  ]);
+  await turns.acknowledge({ requestId: 'd', key });
+  await host.dispose();
 });
 
 test('a folder whose repository can’t keep revisions opens all the same, and the page hears why', async () => {

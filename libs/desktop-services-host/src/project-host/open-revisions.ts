@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { codeOf, messageOf, sha256Hex } from '@zorlen/core';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import type { ProjectRevisions } from '@zorlen/revisions';
 import { openSecretVault } from '@zorlen/machine-host/secret-vault';
 import { syncEntry } from '@zorlen/usage-reports';
 import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts';
@@ -85,6 +86,12 @@ export function openRevisions(
     ({ root, paths }) =>
       void opening.opened.then((revisions) => revisions.hurryLargeFiles(root, paths)),
   );
+  let opened: ProjectRevisions | undefined;
+  void opening.opened.then((revisions) => (opened = revisions));
+  const endObserving = fileSystem.observePerson(workspaceRoot, {
+    isNeeded: () => opened?.isAgentThere ?? false, // without a history, no agent's turn is saved
+    changed: (changes) => opened?.noteChanges(changes),
+  });
   const channel = loading.then(({ serveRevisions }) => serveRevisions(opening));
   const history = async () => (await opening.open()).history;
   return {
@@ -103,9 +110,7 @@ export function openRevisions(
     },
     async noteValues({ path, data, preconditions }) {
       const revisions = await opening.opened;
-      const { branches = [], liveCheckoutId } = revisions.status;
-      const live = branches.find(({ checkoutId }) => checkoutId === liveCheckoutId);
-      if (!live?.leaseChatIds.length) return;
+      if (!revisions.isAgentThere) return;
       const [known] = preconditions;
       const expected = known && 'expected' in known ? known.expected : null;
       const before = expected && Buffer.from(expected).toString();
@@ -113,6 +118,7 @@ export function openRevisions(
     },
     async close() {
       endHurry();
+      endObserving();
       const revisions = await opening.end();
       try {
         await revisions?.close();

@@ -2,6 +2,12 @@ export type ProjectControlFrame =
   | { readonly type: 'trusted-roots'; readonly roots: readonly string[] }
   | { readonly type: 'import-grants'; readonly grants: readonly PublishedImportGrant[] };
 
+/** The person has saved files where they chose, which may be in a project. The paths are absolute. */
+export interface SavedFiles {
+  readonly type: 'files-saved';
+  readonly paths: readonly string[];
+}
+
 /** A file or folder that a person chose to import from, and the page that may do so. */
 export interface PublishedImportGrant {
   readonly grant: string;

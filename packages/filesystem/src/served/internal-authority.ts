@@ -1,4 +1,4 @@
-import { resolve } from 'node:path';
+import { isAbsolute, relative, resolve, sep } from 'node:path';
 import { codeOf, Topic } from '@zorlen/core';
 import { NodeFsAuthorityHost } from '../authority/host.ts';
 import { FileSystemError } from '../errors.ts';
@@ -8,6 +8,7 @@ import type { PathPolicy } from '@zorlen/types';
 import { composeView, type ConsumerView } from '../view/compose-view.ts';
 import { NodeFsChannel } from './channel.ts';
 import { NodeFsProviderClient } from './client.ts';
+import { observeChange, type PersonsChangeObserver } from './persons-changes.ts';
 import { toNodeFsPort, type NodeFsPort } from './port.ts';
 import { serveNodeFsProvider, type NodeFsServer, type NodeFsServerOptions } from './server.ts';
 
@@ -35,6 +36,7 @@ export class InternalAuthority {
   readonly #host: NodeFsAuthorityHost;
   readonly #isTrustedRoot: (root: string) => boolean;
   readonly #admissions = new Set<Admission>();
+  readonly #observers = new Map<string, PersonsChangeObserver>();
   readonly #server: NodeFsServer;
   readonly #channel: NodeFsChannel;
 
@@ -75,8 +77,53 @@ export class InternalAuthority {
     return composeView({ base, consumer: 'executor', policy: executorPolicy, masked: true });
   }
 
+  /** Tells what the person changes in a folder, by pages or by work in their name, until the answer is called. */
+  observePerson(root: string, observer: PersonsChangeObserver): () => void {
+    const path = resolve(root);
+    this.#observers.set(path, observer);
+    return () => {
+      if (this.#observers.get(path) === observer) this.#observers.delete(path);
+    };
+  }
+
+  /** Has the work of this process on the files count as the person's. */
+  inPersonsName<Result>(
+    root: string,
+    paths: readonly string[],
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const observer = this.#observers.get(resolve(root));
+    return observer ? observeChange(observer, this.open(root), { paths }, work) : work();
+  }
+
+  /** The person has saved files from outside of this process. Those in a folder that is observed are told. */
+  noteSaved(paths: readonly string[]): void {
+    for (const [root, { isNeeded, changed }] of this.#observers) {
+      const inside = paths.flatMap((path) => {
+        const rooted = relative(root, path).split(sep).join('/');
+        return rooted.startsWith('../') || isAbsolute(rooted) ? [] : rooted;
+      });
+      if (inside.length === 0 || !isNeeded()) continue;
+      changed(inside.map((path) => ({ path, before: undefined, after: undefined })));
+    }
+  }
+
+  /** Serves the same roots to a page. All that it changes counts as the person's. */
+  servePage(
+    port: NodeFsPort,
+    options: Pick<NodeFsServerOptions, 'importSource'> = {},
+  ): NodeFsServer {
+    return this.serve(port, {
+      ...options,
+      observerOf: (root) => this.#observers.get(resolve(root)),
+    });
+  }
+
   /** Serves the same roots over a port of another process. Whoever brought the port closes the server. */
-  serve(port: NodeFsPort, options: Pick<NodeFsServerOptions, 'importSource'> = {}): NodeFsServer {
+  serve(
+    port: NodeFsPort,
+    options: Pick<NodeFsServerOptions, 'importSource' | 'observerOf'> = {},
+  ): NodeFsServer {
     return serveNodeFsProvider(port, {
       ...options,
       allowRoot: (root) => this.isInternalRoot(root),

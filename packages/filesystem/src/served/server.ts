@@ -24,6 +24,7 @@ import {
   type OperationContext,
 } from './operations.ts';
 import { Uploads } from '../wire/uploads.ts';
+import { observeChange, placesOf, type PersonsChangeObserver } from './persons-changes.ts';
 import type { NodeFsPort } from './port.ts';
 import { nodeFsProtocol, type NodeFsRequest, type NodeFsWatchRequest } from './protocol.ts';
 import { claimRefusal, isInsideClaim, runInClaim, type RootClaimScope } from './root-claim.ts';
@@ -40,6 +41,8 @@ export interface NodeFsServerOptions {
   readonly onPending?: (root: string, paths: readonly string[]) => void;
   /** What a grant names, if it was given to the person at this connection. */
   readonly importSource?: (grant: string) => Promise<ImportGrant | undefined>;
+  /** Who is to hear what is changed in a root over this port, if anybody. */
+  readonly observerOf?: (root: string) => PersonsChangeObserver | undefined;
 }
 
 export interface NodeFsServer {
@@ -193,7 +196,9 @@ class ProviderServer implements NodeFsServer {
       const change = async (writer: ClaimWriter): Promise<unknown> => {
         const files = await admission;
         hasBegun = true;
-        return performChange({ ...this.#contextOf(files, caller), writer }, request);
+        const perform = () => performChange({ ...this.#contextOf(files, caller), writer }, request);
+        const observer = this.#options.observerOf?.(request.root);
+        return observer ? observeChange(observer, files, placesOf(request), perform) : perform();
       };
       const { authority } = this.#options;
       if (!authority) return await change(withoutClaim);

@@ -1,6 +1,6 @@
 // Tells the person's edits from an agent's in the same files. Qiv's agent changes files only in steps, such as a command,
 // so whatever differs from the files after its last step is the person's, or that of another program of theirs. What the
-// person types in the window is known as theirs at any time, also while a command or another maker's agent writes.
+// person changes in the window is known as theirs at any time, also while a command or another maker's agent writes.
 
 import { createKeyedQueue, isAtOrBelow } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
@@ -13,12 +13,21 @@ import { withEditApart } from '../merge/edit-apart.ts';
 import { decodeText } from '../merge/text.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
 import type { Captures } from '../saving/captures.ts';
-import { isLeftOut, type LeftOutOptions } from '../saving/left-out.ts';
+import type { LeftOutOptions } from '../saving/left-out.ts';
 import { placeOf } from '../saving/places.ts';
 import type { Recording } from '../saving/recording.ts';
 import type { Fences } from './fences.ts';
 import type { KeptTyping } from './kept-typing.ts';
-import { typedIn, withText, withTyped, type TypedEdit } from './typed-edits.ts';
+import {
+  editsIn,
+  isTyped,
+  meet,
+  savedPartOf,
+  withEdit,
+  withMove,
+  type PersonsEdit,
+} from './persons-edits.ts';
+import { withText } from './typed-edits.ts';
 
 export interface AgentStepsOptions {
   readonly port: LeftOutOptions['port'] &
@@ -41,9 +50,9 @@ interface Work {
   count: number;
   /** Nobody tells of the steps: an earlier process began the turn, or it is an outside agent's. */
   isUnknown: boolean;
-  /** What was typed since the last save, in its order. A step may have overwritten it. */
-  typed: readonly TypedEdit[];
-  /** A save looks at the files. Of each edit that is typed meanwhile, it has to tell whether it stood in them. */
+  /** What was changed in the window since the last save, in its order. A step may have overwritten it. */
+  typed: readonly PersonsEdit[];
+  /** A save looks at the files. Of each edit that is made meanwhile, it has to tell whether it stood in them. */
   isLookedAt: boolean;
   /** Files that somebody is about to replace: they are saved whole. */
   replaced: readonly FileStep[];
@@ -61,7 +70,7 @@ const newWork = (isUnknown: boolean): Work => ({
 
 /** What a save may count as the person's: it was written before the files were looked at. */
 export interface PersonsEdits {
-  readonly typed: readonly TypedEdit[];
+  readonly typed: readonly PersonsEdit[];
   readonly replaced: readonly FileStep[];
 }
 
@@ -75,7 +84,7 @@ export interface SeenSteps {
 /** The person's part of what has changed beside an agent. */
 export interface PersonsPart {
   readonly tree: ImmutableRevisionTree;
-  readonly typed: readonly TypedEdit[];
+  readonly typed: readonly PersonsEdit[];
 }
 
 /** A step that changes one file at most. */
@@ -176,13 +185,13 @@ export function createAgentSteps(options: AgentStepsOptions) {
       }
     });
 
-  const setTyped = async (work: Work, typed: readonly TypedEdit[]): Promise<void> => {
+  const setTyped = async (work: Work, typed: readonly PersonsEdit[]): Promise<void> => {
     if (work.typed.length === 0 && typed.length === 0) return;
     work.typed = typed;
     await keptTyping.keep(typed);
   };
 
-  const forgetTyped = (work: Work, typed: readonly TypedEdit[]): Promise<void> =>
+  const forgetTyped = (work: Work, typed: readonly PersonsEdit[]): Promise<void> =>
     setTyped(
       work,
       work.typed.filter((edit) => !typed.includes(edit)),
@@ -225,14 +234,18 @@ export function createAgentSteps(options: AgentStepsOptions) {
       return (written) => end(checkoutId, work, step, written);
     },
 
-    /** The person has typed something in the window while an agent works. */
-    typed(checkoutId: string, edit: TypedEdit): void {
-      if (captures.isIgnored(checkoutId, edit.path)) return;
+    /** The person has changed something in the window while an agent works. Answers whether a revision can have it. */
+    typed(checkoutId: string, made: PersonsEdit): boolean {
+      const edit = savedPartOf(made, (path) => captures.isIgnored(checkoutId, path));
+      if (!edit) return false;
       const work = works.getOrInsertComputed(checkoutId, () => newWork(true));
-      const last = work.typed.findLast(({ path }) => path === edit.path);
-      const isNext = last?.after === edit.before && !work.isLookedAt;
+      if ('from' in edit && work.left) work.left = withMove(work.left, edit);
+      const last = work.typed.findLast((one) => meet(one, edit));
+      const isNext =
+        isTyped(edit) && isTyped(last) && last.after === edit.before && !work.isLookedAt;
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
       void setTyped(work, [...before, isNext ? { ...edit, before: last.before } : edit]);
+      return true;
     },
 
     /** Whether something that was typed isn't saved yet. It may not stand in the files any more. */
@@ -279,13 +292,10 @@ export function createAgentSteps(options: AgentStepsOptions) {
     ): Promise<PersonsPart | undefined> {
       const work = works.get(checkoutId);
       if (!work) return undefined;
-      const typed = await typedIn(options, files, before, work.typed);
+      const typed = await editsIn(options, files, before, work.typed);
       const saved = await filesOf(head);
       let tree = saved;
-      for (const edit of typed) {
-        if (await isLeftOut(options, files, edit.path)) continue;
-        tree = await withTyped(options, tree, edit);
-      }
+      for (const edit of typed) tree = await withEdit(options, tree, edit, files);
       if (seen) tree = await changedBeside(seen.left ?? saved, tree, files);
       if (replaced.length > 0) {
         tree = tree.with(new Map(replaced.map(({ path }) => [path, files.item(path)])));
@@ -304,7 +314,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
       {
         files,
         typed,
-      }: { readonly files: ImmutableRevisionTree; readonly typed: readonly TypedEdit[] },
+      }: { readonly files: ImmutableRevisionTree; readonly typed: readonly PersonsEdit[] },
     ): Promise<void> {
       const work = works.get(checkoutId);
       if (!work) return;

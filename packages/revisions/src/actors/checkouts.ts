@@ -20,13 +20,13 @@ import { createHandles } from './handles.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
 import type { Operations } from './operations.ts';
+import type { PersonsEdit } from './persons-edits.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
 import { pathsOfOthers } from './shared-files.ts';
 import { summaryOf } from './titles.ts';
 import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
-import type { TypedEdit } from './typed-edits.ts';
 
 export interface CheckoutEffectsOptions {
   readonly port: Pick<
@@ -77,7 +77,7 @@ interface WrittenCut {
   readonly seen: SeenSteps | undefined;
   /** The files from which later edits are told. */
   readonly recorded: ImmutableRevisionTree;
-  readonly typed: readonly TypedEdit[];
+  readonly typed: readonly PersonsEdit[];
   /** What the person had changed beside the agent stands in a revision before this one. */
   readonly personsRevisionId?: string;
   /** It lacks what an agent has changed. */

@@ -1,11 +1,12 @@
 // The commands of agents that may still write into a checkout. As long as one does, its turn isn't saved.
 
-import { createKeyedQueue, messageOf } from '@zorlen/core';
+import { createKeyedQueue, isAtOrBelow, messageOf } from '@zorlen/core';
 import type { TurnKey } from '@zorlen/types';
 import type { LeaseRecord } from '../records/lease.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
 import type { EndStep } from './agent-steps.ts';
 import type { Leases } from './leases.ts';
+import type { MovedFiles } from './persons-edits.ts';
 import type { RunMarks } from './run-marks.ts';
 
 export interface ExecutionAnswer {
@@ -31,6 +32,8 @@ export interface TurnExecutions {
 export interface NotedSteps {
   /** Notes in the lease which files or folders a tool is about to change. Without paths, that may be any file. */
   noteStep(key: TurnKey, paths?: readonly string[]): Promise<void>;
+  /** Files that an agent has changed stay its own where the person gives them another name. */
+  noteMove(checkoutId: string, move: MovedFiles): Promise<void>;
 }
 
 export function createTurnExecutions(
@@ -86,23 +89,36 @@ export function createTurnExecutions(
       }
     });
 
+  const noteStep: NotedSteps['noteStep'] = async (key, paths) => {
+    const known = noted.getOrInsertComputed(attemptIdOf(key), () => new Set());
+    const news = (paths ?? [undefined]).filter((path) => !known.has(path));
+    if (news.length === 0) return;
+    await sectionOf(key.runId, async () => {
+      // Another maker's agent may tell of an edit late. Written again, a retired lease would keep all from being saved.
+      const lease = closing.has(attemptIdOf(key)) ? undefined : await leaseOf(key);
+      if (!lease) return;
+      const all = [...new Set([...(lease.paths ?? []), ...(paths ?? [])])];
+      await leases.writeLease({ ...lease, paths: all, ...(!paths && { isWide: true }) });
+      for (const path of news) known.add(path);
+    }).catch(() => undefined); // the file may go into another agent's revision, and the tool works
+  };
+
   return {
     checkoutsDirectory,
     leases: () => leases.readLeases(),
     hold: (execution) => change(execution, true),
     release: (execution) => change(execution, false),
-    async noteStep(key, paths) {
-      const known = noted.getOrInsertComputed(attemptIdOf(key), () => new Set());
-      const news = (paths ?? [undefined]).filter((path) => !known.has(path));
-      if (news.length === 0) return;
-      await sectionOf(key.runId, async () => {
-        // Another maker's agent may tell of an edit late. Written again, a retired lease would keep all from being saved.
-        const lease = closing.has(attemptIdOf(key)) ? undefined : await leaseOf(key);
-        if (!lease) return;
-        const all = [...new Set([...(lease.paths ?? []), ...(paths ?? [])])];
-        await leases.writeLease({ ...lease, paths: all, ...(!paths && { isWide: true }) });
-        for (const path of news) known.add(path);
-      }).catch(() => undefined); // the file may go into another agent's revision, and the tool works
+    noteStep,
+    async noteMove(checkoutId, { from, to }) {
+      for (const lease of await leases.readLeases().catch(() => [])) {
+        const own = lease.checkoutId === checkoutId ? (lease.paths ?? []) : [];
+        const moved = own.filter((path) => isAtOrBelow(path, from));
+        if (moved.length > 0)
+          await noteStep(
+            lease,
+            moved.map((path) => to + path.slice(from.length)),
+          );
+      }
     },
     // In the section of the run, so that a hold is either written before or refused.
     close: (key) =>

@@ -7,7 +7,7 @@ import { openControlRecord } from '../records/control-record.ts';
 import type { Captures } from '../saving/captures.ts';
 import { isLeftOut, type LeftOutOptions } from '../saving/left-out.ts';
 import { placeOf } from '../saving/places.ts';
-import type { TypedEdit } from './typed-edits.ts';
+import { isTyped, type PersonsEdit } from './persons-edits.ts';
 
 export interface KeptTypingOptions {
   readonly path: string;
@@ -17,7 +17,7 @@ export interface KeptTypingOptions {
 }
 
 /**
- * Keeps what the person has typed beside an agent until it is saved. After a kill, it would pass for the agent's, or be gone
+ * Keeps what the person has changed beside an agent until it is saved. After a kill, it would pass for the agent's, or be gone
  * where a command had overwritten it.
  */
 export interface KeptTyping {
@@ -25,23 +25,21 @@ export interface KeptTyping {
    * What an earlier process has kept on the branch that is checked out now; the rest is forgotten. What can't be read counts
    * as nothing: the project opens all the same, or tells by itself why it can't.
    */
-  takeUp(): Promise<readonly TypedEdit[]>;
+  takeUp(): Promise<readonly PersonsEdit[]>;
   /** Replaces what was kept. Settles once the latest edits are on the disk, or can't be written. */
-  keep(edits: readonly TypedEdit[]): Promise<void>;
+  keep(edits: readonly PersonsEdit[]): Promise<void>;
 }
 
-interface KeptEdit extends TypedEdit {
-  readonly branch?: string | undefined;
-}
+type KeptEdit = PersonsEdit & { readonly branch?: string | undefined };
 
 export function openKeptTyping(options: KeptTypingOptions): KeptTyping {
   const { path, port, captures } = options;
   const record = openControlRecord(path, keptEditsIn);
-  let latest: readonly TypedEdit[] = [];
+  let latest: readonly PersonsEdit[] = [];
   let writing: Promise<void> | undefined;
 
   /** What no revision may have, such as a key, lies in its own file alone. */
-  const keepable = async (edits: readonly TypedEdit[]): Promise<readonly KeptEdit[]> => {
+  const keepable = async (edits: readonly PersonsEdit[]): Promise<readonly KeptEdit[]> => {
     if (edits.length === 0) return [];
     const { branch, baseRevisionId: head } = await placeOf(port, liveCheckoutId);
     const files =
@@ -50,7 +48,9 @@ export function openKeptTyping(options: KeptTypingOptions): KeptTyping {
       new ImmutableRevisionTree();
     const kept: KeptEdit[] = [];
     for (const edit of edits) {
-      if (!(await isLeftOut(options, files, edit.path))) kept.push({ ...edit, branch });
+      // Of other edits, only names are kept.
+      const isSecret = isTyped(edit) && (await isLeftOut(options, files, edit.path));
+      if (!isSecret) kept.push({ ...edit, branch });
     }
     return kept;
   };
@@ -67,7 +67,7 @@ export function openKeptTyping(options: KeptTypingOptions): KeptTyping {
       writing = undefined;
     }
   };
-  const keep = (edits: readonly TypedEdit[]) => {
+  const keep = (edits: readonly PersonsEdit[]) => {
     latest = edits;
     return (writing ??= write());
   };
@@ -96,7 +96,15 @@ function keptEditsIn(json: unknown): readonly KeptEdit[] {
 /** The record comes with the folder, which may be anybody's. */
 function isKeptEdit(json: unknown): json is KeptEdit {
   if (!isPlainRecord(json)) return false;
-  const { path, before, after } = json;
-  const isPath = typeof path === 'string' && path !== '' && assertRootedPath(path) === path;
-  return isPath && (before === null || typeof before === 'string') && typeof after === 'string';
+  const { path, before, after, from, to, gone, whole } = json;
+  if (path !== undefined) {
+    return isPath(path) && (before === null || isText(before)) && isText(after);
+  }
+  if (from !== undefined) return isPath(from) && isPath(to);
+  return gone === undefined ? Array.isArray(whole) && whole.every(isPath) : isPath(gone);
 }
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+const isPath = (value: unknown): boolean =>
+  isText(value) && value !== '' && assertRootedPath(value) === value;

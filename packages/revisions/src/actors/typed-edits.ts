@@ -14,7 +14,7 @@ import { withEditApart } from '../merge/edit-apart.ts';
 import { decodeText } from '../merge/text.ts';
 import { mergeChangedFile, type MergeOptions } from '../merge/trees.ts';
 
-/** A text that the person has typed in the window, with line feeds alone, or a model's record with changed values. */
+/** A text that the person has changed in the window, or a model's record with changed values. */
 export interface TypedEdit {
   readonly path: string;
   /** Null where there was no file. */
@@ -27,40 +27,24 @@ export interface TypedOptions {
   readonly mergeOptions: MergeOptions;
 }
 
-/** The files with the edit. */
+/** The tree with the edit, in the form that the text has there or else in the folder's files. */
 export async function withTyped(
   options: TypedOptions,
   tree: ImmutableRevisionTree,
   edit: TypedEdit,
+  files: ImmutableRevisionTree,
 ): Promise<ImmutableRevisionTree> {
-  const texts = await textsWith(options, tree, edit);
+  const texts = await textsWith(options, tree, edit, files);
   return texts ? withText(tree, edit.path, texts.edited) : tree;
 }
 
-/** The edits that were known before the files were looked at, and those since that stand in them: one hears of each late. */
-export async function typedIn(
-  options: TypedOptions,
-  files: ImmutableRevisionTree,
-  before: readonly TypedEdit[],
-  all: readonly TypedEdit[],
-): Promise<readonly TypedEdit[]> {
-  const typed = [...before];
-  const later = new Set<string>();
-  for (const edit of all) {
-    if (before.includes(edit) || later.has(edit.path)) continue;
-    if (await isIn(options, files, edit)) typed.push(edit);
-    else later.add(edit.path);
-  }
-  return typed;
-}
-
-/** Whether the edit stood in the files already. */
-async function isIn(
+/** Whether the edit stands in the files. */
+export async function hasTyped(
   options: TypedOptions,
   files: ImmutableRevisionTree,
   edit: TypedEdit,
 ): Promise<boolean> {
-  const texts = await textsWith(options, files, edit);
+  const texts = await textsWith(options, files, edit, files);
   return texts?.edited === texts?.ours;
 }
 
@@ -69,6 +53,7 @@ async function textsWith(
   { port, mergeOptions }: TypedOptions,
   tree: ImmutableRevisionTree,
   { path, before, after }: TypedEdit,
+  files: ImmutableRevisionTree,
 ): Promise<{ readonly ours: string; readonly edited: string } | undefined> {
   const file = (await withContentsAt(port, tree, [path])).file(path);
   const ours = file ? decodeText(file.content) : '';
@@ -80,10 +65,9 @@ async function textsWith(
     const merge = mergeChangedFile(path, sides, { ...mergeOptions, prefer: 'theirs' });
     return { ours, edited: (merge.status === 'merged' && decodeText(merge.content)) || after };
   }
-  // The window knows neither the line ends nor the mark at the beginning.
-  const formed = (typed: string) =>
-    (ours.startsWith(mark) ? mark : '') +
-    (ours.includes('\r\n') ? typed.replaceAll('\n', '\r\n') : typed);
+  const found = ours === '' ? (await withContentsAt(port, files, [path])).get(path) : undefined;
+  const like = found ? decodeText(found) : ours;
+  const formed = (typed: string) => (like ? inFormOf(like, typed) : typed);
   const theirs = formed(after);
   // An agent may have made the file, which is of no use without its other lines.
   const text = file ? withEditApart({ base: formed(before ?? ''), ours, theirs }) : theirs;
@@ -93,6 +77,15 @@ async function textsWith(
 /** A model without a record has its own values. */
 function recordOf(text: string | null | undefined): Uint8Array {
   return text ? new TextEncoder().encode(text) : serializeParameterRecord(defaultParameterRecord);
+}
+
+/** Revisions may have other line ends than the disk, and typed texts come with either. */
+function inFormOf(like: string, typed: string): string {
+  const text = typed.startsWith(mark) ? typed.slice(1) : typed;
+  const hasPairs = text.includes('\r\n');
+  const [from, to] = like.includes('\r\n') ? ['\n', '\r\n'] : ['\r\n', '\n'];
+  const isFormed = hasPairs === like.includes('\r\n'); // a text that mixes them stays as it is
+  return (like.startsWith(mark) ? mark : '') + (isFormed ? text : text.replaceAll(from, to));
 }
 
 const mark = '\ufeff';

@@ -34,8 +34,6 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   // Work
   // With a path, also what others have written into this file, since it is about to be replaced.
   request('save', { checkoutId: id.optional(), path: path.optional() }),
-  // What the person has typed while an agent works in the same files.
-  request('typed', { path, before: z.string().nullable(), after: z.string() }),
   // Another program's lock on the repository, by when it was taken.
   request('removeLock', { since: z.number() }),
   request('pinTo', { checkoutId: id }),

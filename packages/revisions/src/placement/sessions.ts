@@ -4,7 +4,11 @@ import { join } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';
 import { chatFiles, chatsDirectory, type TurnPlacementPort } from '@zorlen/types';
 import type { AgentSteps, SaveBeside } from '../actors/agent-steps.ts';
-import { createTurnExecutions, type TurnExecutions } from '../actors/executions.ts';
+import {
+  createTurnExecutions,
+  type NotedSteps,
+  type TurnExecutions,
+} from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
 import { createTurnPlacementPort, type TurnPlacementPortOptions } from './port.ts';
@@ -19,7 +23,7 @@ export interface TurnSessionsOptions extends Omit<
   readonly checkoutsDirectory: string;
 }
 
-export interface TurnSessions {
+export interface TurnSessions extends Pick<NotedSteps, 'noteMove'> {
   readonly executions: TurnExecutions;
   /** Places turns from now on. Whoever did it before is refused. */
   placement<Tools>(workplaces: TurnWorkplaces<Tools>): TurnPlacementPort<Tools>;
@@ -35,6 +39,7 @@ export function createTurnSessions(options: TurnSessionsOptions): TurnSessions {
   let session = new AbortController();
   return {
     executions,
+    noteMove: executions.noteMove,
     placement(workplaces) {
       session.abort();
       session = new AbortController();

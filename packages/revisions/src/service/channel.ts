@@ -77,8 +77,6 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.removeCheckout(request);
     case 'save':
       return revisions.save('save', request.path);
-    case 'typed':
-      return revisions.noteTyped(request);
     case 'fetchLargeFiles':
       return revisions.fetchLargeFiles(request.from);
     case 'adoptLargeFiles':

@@ -422,7 +422,7 @@ test('what the person types into files that stay out is in no revision, also bes
   for (const path of [...paths, 'a.scad', 'gone.scad']) {
     const text = paths.includes(path) ? `password of ${path}\n` : 'cube(2);\n';
     write(path, text);
-    await ask({ type: 'typed', path, before: null, after: text });
+    revisions.noteTyped({ path, before: null, after: text });
     if (path.includes('gone')) rmSync(join(folder, path)); // by a command of the agent
   }
   await save();

@@ -154,7 +154,7 @@ test.each(trialSeeds(15, 16, 17))(
       story.push(`types in ${path}`);
       if (isModel) project.write(path, after);
       else writeSecret(path, after);
-      if (agent) await project.ask({ type: 'typed', path, before, after });
+      if (agent) project.revisions.noteTyped({ path, before, after });
       if (agent && !isModel && random(3) === 0) writeSecret(path, 'from the agent\n');
     };
     const checkout = () => {

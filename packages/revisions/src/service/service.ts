@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Topic } from '@zorlen/core';
+import type { PersonsChange } from '@zorlen/filesystem';
 import type { ProjectDecisions } from '@zorlen/types';
 import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
 import { createProjectEffects } from '../actors/lines.ts';
+import { editsOf, type PersonsEdit } from '../actors/persons-edits.ts';
 import { takeRunMark } from '../actors/run-marks.ts';
 import type { TypedEdit } from '../actors/typed-edits.ts';
 import { hasNoWork } from '../actors/yielding.ts';
@@ -119,8 +121,12 @@ export interface ProjectRevisions extends ShownCheckout {
   ): Promise<SignInAnswer>;
   /** Pushes where the person decides when. Fails with what they can do. */
   push(repositoryUrl: string): Promise<void>;
+  /** Whether an agent works in the project folder. Then the history has to be told what the person does there. */
+  readonly isAgentThere: boolean;
   /** Tells what the person has typed while an agent works in the project folder. It is saved as theirs. */
   noteTyped(edit: TypedEdit): void;
+  /** Tells likewise which files they have made, replaced, moved or deleted there. */
+  noteChanges(changes: readonly PersonsChange[]): void;
   send(event: ProjectEvent): void;
   /** What the first page is to hear of the opening. */
   takeNotices(): readonly RevisionEvent[];
@@ -206,6 +212,11 @@ export async function openProjectRevisions(
     saveBeside: (checkoutId) => saveCheckout(checkoutId, 'hidden'),
     sharing: createChatSharing(actors),
   });
+  const noteEdit = (edit: PersonsEdit) => {
+    if (!actors.agentSteps.typed(liveCheckoutId, edit)) return;
+    if ('from' in edit) void turns.noteMove(liveCheckoutId, edit);
+    idleSaves.typed();
+  };
   const revisionFolders = createRevisionFolders({
     ...options,
     ...actors,
@@ -245,10 +256,12 @@ export async function openProjectRevisions(
     get live() {
       return project.state.reports.get(liveCheckoutId);
     },
-    noteTyped({ path, before, after }) {
-      actors.agentSteps.typed(liveCheckoutId, { path, before, after });
-      idleSaves.typed();
+    get isAgentThere() {
+      const live = pages.status.branches?.find(({ checkoutId }) => checkoutId === liveCheckoutId);
+      return live !== undefined && live.leaseChatIds.length > 0;
     },
+    noteTyped: ({ path, before, after }) => noteEdit({ path, before, after }),
+    noteChanges: (changes) => editsOf(changes).forEach(noteEdit),
     async close() {
       idleSaves.stop();
       turns.close();
