@@ -16,10 +16,16 @@ export class BrowserDownloads<Owner> {
   #records: DownloadRecord<Owner>[] = [];
   readonly #dialogs: Pick<Dialogs, 'save'>;
   readonly #changed: (owner: Owner) => void;
+  readonly #saved: (path: string) => void;
 
-  constructor(dialogs: Pick<Dialogs, 'save'>, changed: (owner: Owner) => void) {
+  constructor(
+    dialogs: Pick<Dialogs, 'save'>,
+    changed: (owner: Owner) => void,
+    saved: (path: string) => void,
+  ) {
     this.#dialogs = dialogs;
     this.#changed = changed;
+    this.#saved = saved;
   }
 
   add(owner: Owner, item: WebDownload): void {
@@ -63,8 +69,9 @@ export class BrowserDownloads<Owner> {
         suggested: fileNameOf(item.name.replaceAll('\\', '/')),
       })
       .catch(() => undefined); // nobody is there to ask
-    if (path === undefined) item.cancel();
-    else item.saveAs(path);
+    if (path === undefined) return item.cancel();
+    item.on('progress', () => item.state === 'completed' && this.#saved(path));
+    item.saveAs(path);
   }
 }
 

@@ -97,6 +97,7 @@ let boxes: MessageBox[];
 let pressed: string;
 let printers: string[];
 let printed: string[];
+let saved: string[];
 
 async function start(): Promise<void> {
   shell = createMemoryShell({
@@ -128,14 +129,19 @@ async function start(): Promise<void> {
       print: async (pdf, printer) => void printed.push(`${Buffer.from(pdf)} on ${printer}`),
     },
   });
-  installBrowserHost({ shell, log: { log() {} }, profilePath: join(folder, 'browser.json') });
+  installBrowserHost({
+    shell,
+    saved: (path) => void saved.push(path),
+    log: { log() {} },
+    profilePath: join(folder, 'browser.json'),
+  });
   window = await shell.openWindow({ route: '/', preload: '', arguments: [] });
 }
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'qiv-browser-'));
   [views, suggested, boxes, pushed] = [[], [], [], undefined];
-  [printers, printed, pressed] = [[], [], ''];
+  [printers, printed, saved, pressed] = [[], [], [], ''];
   clearing = Promise.withResolvers();
   await start();
 });
@@ -352,6 +358,7 @@ test('downloads go where the person says, a hundred at a time', async () => {
   view.emit('download', tooMany);
   expect(tooMany.state).toBe('cancelled');
   items[0]!.end('completed');
+  expect(saved).toEqual([join(folder, 'chosen')]);
   view.emit('download', new PlayedDownload('last.dxf'));
   const { downloads } = await snapshot();
   expect(downloads).toHaveLength(100);

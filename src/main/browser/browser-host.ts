@@ -20,6 +20,8 @@ export interface BrowserHostOptions {
   /** Hears only the application's own pages. */
   readonly shell: Pick<Shell, 'createChannel' | 'dialogs' | 'handle' | 'system' | 'webViews'>;
   readonly log: Pick<DiagnosticsLog, 'log'>;
+  /** Hears where the person has saved a file. */
+  readonly saved: (path: string) => void;
   /** The file of settings and history. */
   readonly profilePath: string;
 }
@@ -51,15 +53,17 @@ class BrowserHost {
   readonly #shell: BrowserHostOptions['shell'];
   readonly #log: BrowserHostOptions['log'];
   readonly #profile: BrowserProfile;
+  readonly #saved: (path: string) => void;
   readonly #downloads: BrowserDownloads<Owner>;
   readonly #owners = new Map<ShellWindow, Owner>();
   #isClearing = false;
 
-  constructor({ shell, log, profilePath }: BrowserHostOptions) {
+  constructor({ shell, saved, log, profilePath }: BrowserHostOptions) {
     this.#shell = shell;
     this.#log = log;
     this.#profile = new BrowserProfile(profilePath);
-    this.#downloads = new BrowserDownloads(shell.dialogs, (owner) => this.#push(owner));
+    this.#saved = saved;
+    this.#downloads = new BrowserDownloads(shell.dialogs, (owner) => this.#push(owner), saved);
   }
 
   async answer(window: ShellWindow, request: BrowserRequest): Promise<BrowserSnapshot> {
@@ -105,7 +109,7 @@ class BrowserHost {
       case 'navigate':
         return void tab.navigate(this.#addressOf(command.input));
       case 'action':
-        return runPageAction(tab, command.action, this.#shell);
+        return runPageAction(tab, command.action, this.#shell, this.#saved);
       case 'zoom':
         return tab.zoom(command.factor);
       case 'find':

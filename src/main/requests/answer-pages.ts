@@ -91,7 +91,11 @@ export function answerPages(options: PageRequestOptions): void {
   answerReportRequests(shell, options.apiOrigin);
   shell.handle(troubleshootingChannel, () => options.openTroubleshooting());
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
-  installBrowserHost({ ...options, profilePath });
+  installBrowserHost({
+    ...options,
+    profilePath,
+    saved: (path) => services.noteSaved([path]),
+  });
   answerModelProviderRequests(options);
   shell.handle(modelsChannel, async () => {
     await options.provider.ready;

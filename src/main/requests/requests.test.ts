@@ -317,7 +317,8 @@ test('the stored results of a trusted project can be cleared, and are let go of 
 });
 
 test('files go where the person chooses, with the rights of the person’s own', async () => {
-  answerSaveRequests({ shell });
+  const noted: string[] = [];
+  answerSaveRequests({ shell, services: { noteSaved: (paths) => void noted.push(...paths) } });
   const file = (name: string) => ({ name, bytes: new TextEncoder().encode(name) });
   assert.equal(await page.saveFiles({ files: [file('arm.stl')], startIn: at('box') }), undefined);
   assert.equal(startedIn, at('box/arm.stl'));
@@ -335,6 +336,7 @@ test('files go where the person chooses, with the rights of the person’s own',
   assert.deepEqual(await page.saveFiles(scene), paths);
   assert.equal(startedIn, at('lid')); // where the last one went
   assert.deepEqual(await page.saveFiles(scene), paths);
+  assert.deepEqual(noted, [at('lid/hand.stl'), ...paths, ...paths]);
   assert.match(boxes[0]!.detail!, /arm.gltf, arm.bin/); // they are there already
 
   for (const files of [[], [{ name: 'a' }], [file('../a')]]) {

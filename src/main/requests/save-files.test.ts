@@ -9,7 +9,8 @@ type Save = (page: unknown, payload: unknown) => Promise<string[] | undefined>;
 function startSaving(dialogs: object): Save {
   let save: Save | undefined;
   const shell = { dialogs, handle: (_: string, answer: Save) => (save = answer) };
-  answerSaveRequests({ shell: shell as unknown as SaveRequestOptions['shell'] });
+  const services = { noteSaved: () => undefined };
+  answerSaveRequests({ shell: shell as unknown as SaveRequestOptions['shell'], services });
   return save!;
 }
 

@@ -7,9 +7,11 @@ import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { isPlainPath } from '@zorlen/filesystem/policy';
 import { saveFilesChannel } from '@zorlen/page-channels';
 import type { SaveFilesRequest } from '@zorlen/page-channels';
+import type { ServicesBroker } from '../brokers/services/services.ts';
 
 export interface SaveRequestOptions {
   readonly shell: Pick<Shell, 'dialogs' | 'handle'>;
+  readonly services: Pick<ServicesBroker, 'noteSaved'>;
   /** The folder that is chosen in place of the person. */
   readonly seededPick?: string;
 }
@@ -17,7 +19,7 @@ export interface SaveRequestOptions {
 type Files = SaveFilesRequest['files'];
 
 /** Writes what a page has made, such as an export, to where the person chooses. */
-export function answerSaveRequests({ shell, seededPick }: SaveRequestOptions): void {
+export function answerSaveRequests({ shell, services, seededPick }: SaveRequestOptions): void {
   const lastFolders = new Map<string | undefined, string>();
 
   const choosePlaces = async (page: ShellWindow, files: Files, folder: string | undefined) => {
@@ -57,6 +59,7 @@ export function answerSaveRequests({ shell, seededPick }: SaveRequestOptions): v
       await mkdir(dirname(path), { recursive: true });
       await writeFileAtomic(path, files[index]!.bytes);
     }
+    services.noteSaved(paths);
     return paths;
   });
 }

@@ -198,6 +198,11 @@ export class ServicesBroker {
     return this.#contexts.get(realPathOf(root))?.computeProjectRoot;
   }
 
+  /** Tells where the person has saved files. Without a host, no agent works there. */
+  noteSaved(paths: readonly string[]): void {
+    if (this.#host) this.#tell({ type: 'files-saved', paths: paths.map(realPathOf) });
+  }
+
   /** Tells the host, also one that starts later; a newer frame of the same type takes its place. */
   post(frame: ServicesControlFrame): void {
     this.#controlFrames.set(frame.type, frame);
