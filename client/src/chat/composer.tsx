@@ -76,6 +76,11 @@ export function Composer({ state, workspace }: ComposerProps) {
           </button>
         </p>
       )}
+      {state.mustWait.value && draft.trim() !== '' && (
+        <p class="unseen" role="status">
+          This agent hears you only between its turns. Send this once it is done.
+        </p>
+      )}
       <textarea
         ref={field}
         data-takes-focus
@@ -85,7 +90,7 @@ export function Composer({ state, workspace }: ComposerProps) {
           !isWorking
             ? 'What should change?'
             : state.mustWait.value
-              ? 'The agent hears you when it is done'
+              ? 'You can send once the agent is done'
               : chat?.isAsking.value
                 ? 'Answer the agent'
                 : 'Tell the agent while it works'
