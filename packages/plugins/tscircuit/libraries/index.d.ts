@@ -56,7 +56,12 @@ export function loadLists(): Promise<{
       source_component: CircuitElement;
     }): Promise<{ footprint: string }>;
   }): Promise<
-    readonly { readonly comment: string; readonly value: string; readonly footprint: string }[]
+    readonly {
+      readonly comment: string;
+      readonly supplier_part_number_columns?: Readonly<Record<string, string>> | undefined;
+      readonly value: string;
+      readonly footprint: string;
+    }[]
   >;
   convertBomRowsToCsv(rows: readonly object[]): string;
   readonly convertCircuitJsonToReadableNetlist: Convert<string>;

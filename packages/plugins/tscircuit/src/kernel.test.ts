@@ -92,7 +92,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
       <resistor name="R3" resistance="10k" manufacturerPartNumber="GL5528" footprint="axial_p3.4mm" pcbY={-9} />
       <capacitor name="C1" capacitance="10uF 16V" footprint="0805" pcbY={6} />
       <capacitor name="C2" capacitance="0.5pF" footprint="0402" pcbY={9} />
-      <inductor name="L1" inductance="10uH" footprint="0805" pcbX={8} pcbY={6} />
+      <inductor name="L1" inductance="10uH" maxCurrentRating="0.5A" footprint="0805" pcbX={8} pcbY={6} />
       <crystal name="X1" frequency="11.0592MHz" loadCapacitance="18pF" footprint="hc49" pcbY={-6} />
       <led name="D1" manufacturerPartNumber="LTST-C170" color="red" footprint="0805" pcbX={-8} pcbY={6} />
       <solderjumper name="SJ1" footprint="solderjumper2" pcbX={-12} />
@@ -108,7 +108,7 @@ test('parts can be ordered by their list, and the picture has the shape of the b
     'R3,GL5528,10k,axial_p3.4mm', // a light sensor, which no other resistor replaces
     'C1,10µ 16V,10µ,cap0805_nonpolarized',
     'C2,0.5p,0.5p,cap0402_nonpolarized',
-    'L1,10µH,10µH,0805',
+    'L1,10µH 500mA,10µH,0805',
     'X1,11.0592MHz,11.0592MHz,hc49',
     'D1,LTST-C170,red,diode0805_color(red)',
   ]);
@@ -119,6 +119,21 @@ test('parts can be ordered by their list, and the picture has the shape of the b
   );
   const corners = ground![1]!.split('L').map((place) => place.split(' ').map(Number));
   expect(corners.some(([x, y]) => x! < 1 && y! < 1)).toBe(false); // it is round there
+});
+
+test('the list of parts has the order numbers of all suppliers', async () => {
+  const kernel = await evaluate(`() => (
+    <board width="20mm" height="20mm">
+      <resistor name="R1" resistance="1k" footprint="0603" supplierPartNumbers={{ jlcpcb: ['C21190'] }} />
+      <resistor name="R2" resistance="2k" footprint="0603" pcbX={5} supplierPartNumbers={{ digikey: ['311-2K'] }} />
+    </board>
+  )`);
+  const { files } = await kernel.export('bom', kernel.handle, { options: {} });
+  expect(text(files[0]!.bytes).split(/\r?\n/)).toEqual([
+    'Designator,Comment,Value,Footprint,JLCPCB Part #,digikey Part #',
+    'R1,1k,1k,res0603,C21190,',
+    'R2,2k,2k,res0603,,311-2K',
+  ]);
 });
 
 test('all names of a schematic can be read in the dark', async () => {

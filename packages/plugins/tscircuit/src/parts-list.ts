@@ -39,8 +39,16 @@ async function listParts(circuitJson: CircuitJson) {
     if (isCopper(part, row.footprint)) return [];
     const value = valueOf(part);
     const order = textAt(part, 'manufacturer_part_number');
-    const details = [value, toleranceOf(part), voltageOf(part)];
-    return { ...row, value, comment: order || details.filter(Boolean).join(' ') };
+    const details = [value, toleranceOf(part), voltageOf(part), currentOf(part)];
+    return {
+      ...row,
+      value,
+      comment: order || details.filter(Boolean).join(' '),
+      supplier_part_number_columns: {
+        ...row.supplier_part_number_columns,
+        ...otherSuppliersOf(part),
+      },
+    };
   });
 }
 
@@ -48,6 +56,16 @@ async function listParts(circuitJson: CircuitJson) {
 function isCopper(part: CircuitElement | undefined, footprint: string): boolean {
   const isPad = textAt(part, 'footprint_variant') === 'pad'; // of test points
   return (isPad || isSolderJumper(footprint)) && !textAt(part, 'manufacturer_part_number');
+}
+
+/** The library knows the numbers of two suppliers only. */
+function otherSuppliersOf(part: CircuitElement | undefined): Record<string, unknown> {
+  const numbers = Object.entries((part?.['supplier_part_numbers'] ?? {}) as object);
+  return Object.fromEntries(
+    numbers
+      .filter(([supplier]) => supplier !== 'jlcpcb' && supplier !== 'lcsc')
+      .map(([supplier, [first]]) => [`${supplier} Part #`, first]),
+  );
 }
 
 const valueFields = [
@@ -75,4 +93,10 @@ function toleranceOf(part: CircuitElement | undefined): string | undefined {
 function voltageOf(part: CircuitElement | undefined): string | undefined {
   const volts = numberAt(part, 'max_voltage_rating', 'voltage_rating_volts');
   return volts === undefined ? undefined : `${volts}V`;
+}
+
+/** What an inductor has to bear. */
+function currentOf(part: CircuitElement | undefined): string | undefined {
+  const amperes = numberAt(part, 'max_current_rating');
+  return amperes === undefined ? undefined : formatQuantity(amperes, 'A');
 }
