@@ -112,6 +112,15 @@ test('parts can be ordered by their list, and the picture has the shape of the b
     'X1,11.0592MHz,11.0592MHz,hc49',
     'D1,LTST-C170,red,diode0805_color(red)',
   ]);
+  const netlist = text(
+    (await kernel.export('netlist', kernel.handle, { options: {} })).files[0]!.bytes,
+  );
+  expect(netlist.split('\n').filter((line) => /^ - (?:R3|X1|D1|U1)/.test(line))).toEqual([
+    ' - U1: BME280, soic8',
+    ' - R3: 10kΩ axial_p3.4mm resistor, GL5528',
+    ' - X1: 11.0592MHz, crystal',
+    ' - D1: LTST-C170, red, led',
+  ]);
   expect(text((await kernel.draw('schematic')).content)).toContain('11.0592MHz / 18pF');
   expect(kernel.problems.filter((problem) => problem.includes("can't be read"))).toEqual([]);
   const ground = /<path d="M([^"]+)Z" class="boundary"/.exec(

@@ -17,7 +17,7 @@ import {
   loadModelModule,
   registerKernelModule,
 } from '@zorlen/runtime/kernel-services';
-import { loadCompiler, loadLists, type CircuitCompiler } from '../libraries/index.js';
+import { loadCompiler, type CircuitCompiler } from '../libraries/index.js';
 import { circuitJsonToGlb, type GlbConvention } from './board/conversion.ts';
 import { TscircuitBuildError } from './build-error.ts';
 import type { CircuitJson } from './circuit-json.ts';
@@ -29,6 +29,7 @@ import {
 import { drawPcb, drawSchematic } from './drawings.ts';
 import { adaptLibrary } from './element-factories.ts';
 import { kernelId, packages } from './identity.ts';
+import { writeNetlist } from './netlist.ts';
 import type {
   BoardExportOptions,
   BoardViewOptions,
@@ -184,6 +185,5 @@ async function writeList(
   if (exportId === 'circuit') return ['circuit', 'json', JSON.stringify(circuitJson, null, 2)];
   if (exportId !== 'bom' && exportId !== 'netlist') return undefined;
   if (exportId === 'bom') return ['bom', 'csv', await writePartsList(circuitJson)];
-  const { convertCircuitJsonToReadableNetlist } = await loadLists();
-  return ['netlist', 'txt', convertCircuitJsonToReadableNetlist(circuitJson)];
+  return ['netlist', 'txt', await writeNetlist(circuitJson)];
 }

@@ -77,7 +77,7 @@ const valueFields = [
   ['current_rating_amps', 'A'],
 ] as const;
 
-function valueOf(part: CircuitElement | undefined): string {
+export function valueOf(part: CircuitElement | undefined): string {
   for (const [field, unit] of valueFields) {
     const value = numberAt(part, field);
     if (value !== undefined) return formatQuantity(value, unit);
