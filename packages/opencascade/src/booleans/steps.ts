@@ -9,7 +9,7 @@ import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradi
 import { measureArea, measureAreaClosely } from './measures.ts';
 import { placesAlong } from './places.ts';
 import { hasDividedRing, isWholeRing } from './rings.ts';
-import { areStripsSound } from './strips.ts';
+import { joinFlatOnly, tryJoining } from './round-joints.ts';
 import { isInPlane, type LengthwisePlane } from './turns.ts';
 
 /** What one or several runs of OpenCascade have made of solids. */
@@ -81,6 +81,31 @@ export function runBuilder(
   builder.SetNonDestructive(true); // else the tolerances of the solids grow, the more the closer they come to touching
   run(shapes, tools);
   let hasWholeRings = false;
+  const join = (shape: TopoDS_Shape, kept: readonly TopoDS_Shape[] = []) => {
+    let joined = shape.Oriented(shape.Orientation());
+    joinContinued(oc, shape, (edges, faces) => {
+      using last = joined;
+      using joiner = new oc.ShapeUpgrade_UnifySameDomain(last, edges, faces, true);
+      joiner.SetAngularTolerance(ANGLE_TOLERANCE);
+      for (const edge of kept) joiner.KeepShape(edge);
+      joiner.Build();
+      joined = joiner.Shape();
+      return joiner.Shape();
+    });
+    return joined;
+  };
+  const joinOtherwise = (built: TopoDS_Shape) => {
+    if (builder instanceof oc.BRepAlgoAPI_Fuse) {
+      run(tools, shapes); // OpenCascade then begins with another face
+      using turned = builder.Shape();
+      const tried = tryJoining(oc, turned, join);
+      if (tried) return tried === 'harmless' ? join(turned) : tried;
+    }
+    const flat = joinFlatOnly(oc, built, join);
+    if (flat) return flat;
+    run(shapes, tools); // as it was before its faces were to be joined
+    return builder.Shape();
+  };
   return {
     shape: builder.Shape(),
     isCertain: true,
@@ -92,24 +117,18 @@ export function runBuilder(
     },
     simplify() {
       using built = builder.Shape();
-      const wasSound = areStripsSound(oc, built);
-      joinContinued(oc, builder, built);
-      let simplified = builder.Shape();
-      if (wasSound && !areStripsSound(oc, simplified)) {
-        simplified.delete();
-        if (builder instanceof oc.BRepAlgoAPI_Fuse) {
-          run(tools, shapes); // OpenCascade then begins with another face
-          using turned = builder.Shape();
-          joinContinued(oc, builder, turned);
-          simplified = builder.Shape();
-          if (areStripsSound(oc, simplified) && haveSameRoundArea(oc, simplified, built)) {
-            return simplified;
-          }
-          simplified.delete();
-        }
-        run(shapes, tools);
+      const tried = tryJoining(oc, built, join);
+      if (tried !== 'harmless') return tried ?? joinOtherwise(built);
+      try {
+        joinContinued(oc, built, (edges, faces) => {
+          builder.SimplifyResult(edges, faces, ANGLE_TOLERANCE);
+          return builder.Shape();
+        });
+      } catch {
+        run(shapes, tools); // "curves not joined", as where half a ball goes on as a cylinder
         return builder.Shape();
       }
+      let simplified = builder.Shape();
       if (simplified.IsSame(built)) return simplified;
       const whole = withWholeRings(oc, simplified, built);
       if (whole) {
@@ -131,18 +150,17 @@ export function runBuilder(
  * Joins faces and edges that continue each other. Where OpenCascade joins edges on a whole ring, it turns the ring inside
  * out, also in the solid that the ring comes from; there, edges stay as they are.
  */
-function joinContinued(oc: OpenCascadeInstance, builder: Builder, built: TopoDS_Shape): void {
+function joinContinued(
+  oc: OpenCascadeInstance,
+  built: TopoDS_Shape,
+  join: (edges: boolean, faces: boolean) => TopoDS_Shape,
+): void {
   const hasRing = exploreShapes(oc, built, 'TopAbs_FACE').some((part) => {
     using face = oc.TopoDS.Face(part);
     return isWholeRing(oc, face);
   });
-  if (!hasRing) {
-    builder.SimplifyResult(true, true, ANGLE_TOLERANCE);
-    return;
-  }
-  builder.SimplifyResult(false, true, ANGLE_TOLERANCE);
-  using joined = builder.Shape();
-  if (!hasDividedRing(oc, joined)) builder.SimplifyResult(true, false, ANGLE_TOLERANCE);
+  using joined = join(!hasRing, true);
+  if (hasRing && !hasDividedRing(oc, joined)) join(true, false).delete();
 }
 
 const ANGLE_TOLERANCE = 1e-3; // radians

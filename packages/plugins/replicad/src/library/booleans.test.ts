@@ -9,7 +9,8 @@ import { loadReplicadLibrary } from './load-library.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { draw, drawCircle, makeBaseBox, makeCylinder, measureVolume, Plane } = library;
+const { draw, drawCircle, makeBaseBox, makeBox, makeCylinder, makeSphere } = library;
+const { measureVolume, Plane } = library;
 
 // OpenCascade by itself takes each of these pairs for solids that lie apart. `fixtures/try-booleans.ts` finds more.
 test.for([
@@ -27,7 +28,7 @@ test.for([
 });
 
 test('an assembly whose parts overlap is cut out whole, and can be drilled', () => {
-  const { compoundShapes, makeBox } = library;
+  const { compoundShapes } = library;
   const block = makeBox([0, 0, 0], [10, 10, 10]);
   const createAssembly = () =>
     compoundShapes([makeBox([1, 1, 1], [4, 4, 4]), makeBox([3, 3, 3], [6, 6, 6])]) as Shape3D;
@@ -105,4 +106,30 @@ test('solids that only touch along a line stay as they are', () => {
   expect(measureVolume(box().cut(rod()))).toBeCloseTo(4000);
   expect(measureVolume(box().fuse(rod()))).toBeCloseTo(4000 + 450 * Math.PI);
   expect(measureVolume(box().intersect(rod()))).toBe(0);
+});
+
+test('a lever with a boss at either end can be drilled at both', () => {
+  const rod = (radius: number, height: number, x = 0) => makeCylinder(radius, height, [x, 0, 5]);
+  const bore = (radius: number, x: number) => makeCylinder(radius, 60, [x, 0, -20]);
+  const [cos, sin] = [0.1, Math.sqrt(0.99)]; // where the sides touch the circles
+  const arm = draw([10 * cos, -10 * sin])
+    .lineTo([40 + 6 * cos, -6 * sin])
+    .threePointsArcTo([40 + 6 * cos, 6 * sin], [46, 0])
+    .lineTo([10 * cos, 10 * sin])
+    .threePointsArcTo([10 * cos, -10 * sin], [-10, 0])
+    .close()
+    .sketchOnPlane()
+    .extrude(6)
+    .translateZ(5) as Shape3D;
+  const lever = arm.fuse(rod(6, 15, 40)).fuse(rod(10, 10));
+  const drilled = lever.cut(bore(4, 0)).cut(bore(3, 40));
+  expect(measureVolume(lever) - measureVolume(drilled)).toBeCloseTo((160 + 135) * Math.PI);
+});
+
+test('a dome on half a cylinder is cut in two', () => {
+  const quarter = draw().hLine(20).vLine(40).hLine(-20).close();
+  const half = quarter.sketchOnPlane('XZ').revolve([0, 0, 1], { angle: 180 }) as Shape3D;
+  const dome = half.fuse(makeCylinder(20, 2)).fuse(makeSphere(20).translateZ(40));
+  const rest = dome.cut(makeBox([-50, -50, -1], [50, 0, 100]));
+  expect(measureVolume(rest)).toBeCloseTo((8000 + 8000 / 3) * Math.PI, 2);
 });
