@@ -8,6 +8,7 @@ import { untilCalm } from '../editor/typing.ts';
 import { showNotice } from '../notice/state.ts';
 import type { InputUnits } from '../parameters/input-units.ts';
 import { ParameterState } from '../parameters/state.ts';
+import { reasonOf } from '../reason-of.ts';
 import { listIssues } from './issue-list.ts';
 import { preparationOffer, preparedKernels } from './kernel-preparations.ts';
 import type { KeptPicture } from './kept-picture.ts';
@@ -28,6 +29,8 @@ export interface SavedValues {
   read(): Promise<ParameterRecord | undefined>;
   /** Calls `read` at once, and again when the values were changed. */
   follow(read: () => Promise<void>): Unsubscribe;
+  /** Takes over those of a file that is gone. */
+  takeFrom(former: string): Promise<void>;
   readonly inputUnits: InputUnits;
 }
 
@@ -143,6 +146,20 @@ export class OpenModel implements ModelListener {
   /** Makes another format of a file, such as a drawing. */
   convert(conversion: TranscodeInput): Promise<TranscodeResult> {
     return this.#builder.convert(conversion);
+  }
+
+  /** Whether its values are saved in a project that can be changed. */
+  get hasSavedValues(): boolean {
+    return this.#saved !== undefined;
+  }
+
+  /** Takes over the values that were saved for it under another path. Builds follow the record. */
+  async takeValuesOf(former: string): Promise<void> {
+    try {
+      await this.#saved!.takeFrom(former);
+    } catch (error) {
+      showNotice(`The values of “${former}” weren’t taken over. ${reasonOf(error)}`);
+    }
   }
 
   stop(): void {

@@ -1,4 +1,4 @@
-import { isNotFoundError } from '@zorlen/core';
+import { isNotFoundError, parentPathOf } from '@zorlen/core';
 import {
   defaultParameterRecord,
   parameterEntryPath,
@@ -93,9 +93,20 @@ export class ProjectModels {
       save: (operation) => saved.save(path, operation),
       read: () => readRecord(project, path),
       follow: (read) => project.follow(parameterEntryPath(path), read),
+      takeFrom: (former) => takeRecord(project, former, path),
       inputUnits: keptInputUnits(project.root, path),
     };
   }
+}
+
+async function takeRecord(project: Project, from: string, to: string): Promise<void> {
+  const files = await project.files;
+  if (await files.exists(from)) throw new Error(`“${from}” is there again, and keeps its values.`);
+  await files.mkdir(parentPathOf(parameterEntryPath(to)), { recursive: true });
+  const move = { op: 'move', from: parameterEntryPath(from), to: parameterEntryPath(to) } as const;
+  const [receipt] = await files.applyBatch([move]);
+  if (receipt?.outcome !== 'applied') throw receipt?.error;
+  moveInputUnits(project.root, from, to);
 }
 
 /** Returns undefined for a record that can't be read. */

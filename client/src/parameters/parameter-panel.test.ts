@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { debugPage, partsShown, type DrivenApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -275,4 +275,39 @@ test('what somebody types for one group of values doesn’t land in another that
   await expect
     .poll(() => JSON.parse(readFileSync(record, 'utf8')).groups)
     .toEqual({ ...groups, 1004: { values: { initials: 'ŠK', width: 7 } } });
+});
+
+test('a model that was moved by a command offers the values that were set for it before', async () => {
+  const { app, folder } = await openProject();
+  const record = (path: string) => join(folder, `.qiv/parameters/${path}.json`);
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  writeFileSync(
+    record('mount.jscad.js'),
+    JSON.stringify({ activeGroup: 'a', groups: { a: { values: { wall: 6 } } } }),
+  );
+  writeFileSync(
+    join(folder, 'mount.jscad.js'),
+    `import { primitives } from '@jscad/modeling';
+    export const defaultParams = { wall: 4 };
+    export const main = ({ wall }) =>
+      Object.assign(primitives.cuboid({ size: [wall, 9, 9] }), { name: 'Wall ' + wall });`,
+  );
+  await app.click('#files [title="mount.jscad.js"]');
+  await app.until(`${partsShown}?.endsWith('Wall 6')`);
+
+  mkdirSync(join(folder, 'parts'));
+  renameSync(join(folder, 'mount.jscad.js'), join(folder, 'parts/mount.jscad.js'));
+  await app.click('#files [title="parts"]');
+  await app.click('#files [title="parts/mount.jscad.js"]');
+  await app.until(`${partsShown}?.endsWith('Wall 4')`);
+  await app.until(
+    `document.querySelector('.issues .message')?.textContent.includes('“mount.jscad.js”')`,
+  );
+  await app.click('.issues .install');
+  await app.until(`${partsShown}?.endsWith('Wall 6') && ${values} === '6'`);
+  await app.until(`document.querySelector('.issues') === null`);
+  expect([record('mount.jscad.js'), record('parts/mount.jscad.js')].map(existsSync)).toEqual([
+    false,
+    true,
+  ]);
 });

@@ -158,6 +158,7 @@ interface RemedyProps extends Omit<ProblemsProps, 'openPlace'> {
 function Remedy({ issue, model, packages }: RemedyProps) {
   const offer = preparationOffer(issue);
   const code = foreignCodeOf(issue);
+  const former = formerPathIn(issue);
   return (
     <>
       {packages && packageIssueOf(issue) && (
@@ -172,6 +173,11 @@ function Remedy({ issue, model, packages }: RemedyProps) {
       )}
       {packages && code && <AllowCode code={code} packages={packages} model={model} />}
       {offer && <PrepareKernel offer={offer} />}
+      {former !== undefined && model.hasSavedValues && (
+        <button type="button" class="install" onClick={() => void model.takeValuesOf(former)}>
+          Take them over
+        </button>
+      )}
     </>
   );
 }
@@ -229,7 +235,17 @@ function messageOf(issue: KernelIssue): string {
   const offer = preparationOffer(issue);
   const code = foreignCodeOf(issue);
   if (code) return describeForeignCode(code);
+  const former = formerPathIn(issue);
+  if (former !== undefined) {
+    return `This model seems to be “${former}”, moved without the values that were set for it.`;
+  }
   return (offer && reasonToPrepare(offer)) ?? withoutKernelWords(issue.message);
+}
+
+/** Where the model may have been when its values were saved, if the issue tells of such values. */
+function formerPathIn({ details }: KernelIssue): string | undefined {
+  const path = details?.['valuesOf'];
+  return typeof path === 'string' ? path : undefined;
 }
 
 function placeOf({ fileName, startLineNumber }: Line, { path }: OpenModel): string {
