@@ -696,7 +696,7 @@ test.for(bodies)('a diode in a "%s" is printed as other parts are there', async 
 test('holes along which the boards of a panel are broken apart are as they should be', async () => {
   const { handle, problems, draw } = await evaluate(`() => (
     <panel layoutMode="grid" panelizationMethod="tab-routing">
-      <board width="20mm" height="15mm"><hole diameter="1mm" pcbX={9.4} /></board>
+      <board width="20mm" height="15mm" thickness="0.8mm"><hole diameter="1mm" pcbX={9.4} /></board>
       <board width="20mm" height="15mm" />
     </panel>
   )`);

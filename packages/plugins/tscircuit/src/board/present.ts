@@ -98,8 +98,12 @@ function primitivesOf(document: Document): Primitive[] {
 
 /** Tells the converter's slab by its size. A part as large as the board is no slab: it has a component's name. */
 export function boardSlabTest(circuitJson: CircuitJson): (node: Node) => boolean {
-  const plates = ['pcb_board', 'pcb_panel'].flatMap((type) => elementsOf(circuitJson, type));
-  const boards = plates.flatMap((board) => {
+  const boards = elementsOf(circuitJson, 'pcb_board');
+  const panels = elementsOf(circuitJson, 'pcb_panel').map((panel) => ({
+    ...panel,
+    thickness: boards[0]?.['thickness'], // as the converter has it, whatever the panel says
+  }));
+  const slabs = [...boards, ...panels].flatMap((board) => {
     const width = numberAt(board, 'width');
     const height = numberAt(board, 'height');
     const thickness = numberAt(board, 'thickness') ?? defaultThickness;
@@ -109,7 +113,7 @@ export function boardSlabTest(circuitJson: CircuitJson): (node: Node) => boolean
     const size = isComponent(node) ? undefined : sizeOf(node);
     return (
       size !== undefined &&
-      boards.some(
+      slabs.some(
         ({ width, height, thickness }) =>
           Math.abs(size[0]! - width) < 0.5 &&
           Math.abs(size[2]! - height) < 0.5 &&
