@@ -739,10 +739,17 @@ test('tells where holes belong over lights and buttons that are placed by their 
       <pushbutton name="S1" footprint="kicad:Button_Switch_THT/SW_PUSH_6mm" pcbX={-10} />
       <pushbutton name="S2" footprint="pushbutton" pcbX={-10} pcbY={9} />
       <led name="D2" color="red" footprint="0805" pcbX={12} />
+      <led name="D3" footprint="kicad:LED_THT/LED_D5.0mm" pcbX={12} pcbY={9} pcbPositionAnchor="center" />
+      <led name="D4" pcbX={12} pcbY={-9} footprint={
+        <footprint>
+          <smtpad shape="rect" width="1mm" height="1mm" pcbX={1} portHints={['1']} />
+          <smtpad shape="rect" width="1mm" height="1mm" pcbX={3} portHints={['2']} />
+        </footprint>
+      } />
     </board>
   )`);
   expect(problems.filter((problem) => problem.includes('first leg'))).toEqual([
-    'warning: KiCad has these parts placed by their first leg. A case needs its holes over their middles: D1 at 5, 1.27; S1 at -6.75, -2.25.',
+    'warning: These parts are placed by their first leg. A case needs its holes over their middles: D1 at 5, 1.27; S1 at -6.75, -2.25. With pcbPositionAnchor="center", pcbX and pcbY place the middle.',
   ]);
 });
 

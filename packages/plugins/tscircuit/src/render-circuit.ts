@@ -78,7 +78,7 @@ export async function renderCircuit(
       ...tellNetsOfOneWord(compiled),
       ...tellWrongHoles(compiled),
       ...warnOfPins(components),
-      ...tellMiddles(compiled),
+      ...tellMiddles(compiled, components),
       ...markCathodes(
         withFootprintNames(withTolerances(compiled, components), components),
         components,
