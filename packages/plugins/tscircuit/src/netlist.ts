@@ -17,13 +17,12 @@ export async function writeNetlist(circuitJson: CircuitJson): Promise<string> {
 /** The library tells the values of resistors and capacitors, and the order numbers of chips. */
 function withWhatItIs(line: string, part: CircuitElement): string {
   const order = textAt(part, 'manufacturer_part_number');
-  const kind = textAt(part, 'ftype')
-    ?.replace(/^simple_/, '')
-    .replaceAll('_', ' ');
+  const ftype = textAt(part, 'ftype');
+  const kind = ftype?.replace(/^simple_/, '').replaceAll('_', ' ');
   const other = `${textAt(part, 'name')}, source_component`;
   if (line.endsWith(other)) {
     const details = [order, valueOf(part), kind].filter(Boolean).join(', ');
     return line.slice(0, -other.length) + details;
   }
-  return order && !line.includes(order) ? `${line}, ${order}` : line;
+  return order && ftype !== 'simple_chip' ? `${line}, ${order}` : line;
 }
