@@ -9,11 +9,12 @@ import { tellWrongHoles } from './edge-holes.ts';
 import { fileLibrary } from './element-factories.ts';
 import { tellMiddles } from './first-legs.ts';
 import { warnOfLengths } from './lengths.ts';
+import { isRightAngled } from './parts/body-heights.ts';
 import { correctFootprints } from './parts/compiler-footprints.ts';
 import { resolveKicadFootprint } from './parts/footprints.ts';
 import { warnOfPins } from './pins.ts';
-import { turnHoles } from './turned-holes.ts';
 import { warnOfQuantities, withAllDigits } from './quantities.ts';
+import { turnHoles } from './turned-holes.ts';
 
 export interface RenderedCircuit {
   readonly circuitJson: CircuitJson;
@@ -123,18 +124,21 @@ function routeInSpiteOfPlacement(component: CircuitComponent): void {
   });
 }
 
-/** Names the footprint also of parts with a model of their own, in whose place another one may be needed. */
+/**
+ * Names the footprint also of parts with a model of their own, in whose place another one may be needed, and tells of
+ * headers whose pins leave them along the board. The compiler forgets that.
+ */
 function withFootprintNames(circuitJson: CircuitJson, components: Components): CircuitJson {
-  const footprints = new Map(
-    components.map(({ pcb_component_id: id, _parsedProps: properties }) => [
-      id,
-      properties?.['footprint'],
-    ]),
+  const properties = new Map(
+    components.map(({ pcb_component_id: id, _parsedProps }) => [id, _parsedProps]),
   );
   return circuitJson.map((element) => {
-    if (element.type !== 'cad_component' || textAt(element, 'footprinter_string')) return element;
-    const footprint = footprints.get(element['pcb_component_id']);
-    return typeof footprint === 'string' ? { ...element, footprinter_string: footprint } : element;
+    if (element.type !== 'cad_component') return element;
+    const { footprint, rightAngle } = properties.get(element['pcb_component_id']) ?? {};
+    const name = textAt(element, 'footprinter_string') || footprint;
+    if (typeof name !== 'string') return element;
+    const isTold = !rightAngle || !name.startsWith('pinrow') || isRightAngled(name);
+    return { ...element, footprinter_string: isTold ? name : `${name}_rightangle` };
   });
 }
 

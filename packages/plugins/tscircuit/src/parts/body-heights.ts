@@ -16,7 +16,7 @@ export function bodyHeightOf(
   { hasModel }: { readonly hasModel: boolean },
 ): BodyHeight {
   const ftype = textAt(source, 'ftype') ?? '';
-  const isHeader = /_(?:pin_header|jumper|connector)$/.test(ftype); // anything else can stand on one
+  const isHeader = /_(?:pin_header|connector)$/.test(ftype) || isJumper(source); // anything else can stand on one
   const kicadName = nameOfReference(footprint);
   if (kicadName !== undefined) {
     const usual = heightIn(kicadHeights, kicadName);
@@ -24,17 +24,22 @@ export function bodyHeightOf(
     return { isGuess: (isHeader ? /\/CP_Radial/ : /\/(?:CP_Radial|PinHeader)/).test(kicadName) };
   }
   const name = withoutHyphen(footprint).trim().toLowerCase();
-  const pitch = Number(/_p(\d*\.?\d+)/.exec(name)?.[1] ?? 2.54);
+  const pitch = pitchIn(name);
   if (name.startsWith('pinrow')) {
+    if (isRightAngled(name)) {
+      const rows = Number(/_rows(\d+)/.exec(name)?.[1] ?? 1);
+      return { usual: rows * pitch, isGuess: !isHeader };
+    }
     const usual = headerHeights.get(pitch);
     return { usual, isGuess: !isHeader || usual === undefined };
   }
   if (name.startsWith('radial')) return { usual: radialHeight(source, pitch), isGuess: true };
-  if (hasModel) return { isGuess: false };
   if (name.startsWith('axial')) {
     const isStanding = pitch < 7;
-    return { usual: isStanding ? 9.5 : 2.7, isGuess: ftype === 'simple_inductor' };
+    const isSlim = /_(?:resistor|diode)$/.test(ftype) && pitch < 11; // others are up to 10 mm thick
+    return { usual: isStanding ? 9.5 : 2.7, isGuess: !isSlim };
   }
+  if (hasModel) return { isGuess: false };
   const usual = heightIn(compilerHeights, name);
   return {
     usual,
@@ -42,6 +47,23 @@ export function bodyHeightOf(
       name.startsWith('electrolytic') ||
       (usual === undefined && (!flat.test(name) || ftype === 'simple_inductor')),
   };
+}
+
+/** The compiler takes jumpers for chips, but for chips whose pins can be exchanged. */
+function isJumper(source: CircuitElement | undefined): boolean {
+  return textAt(source, 'ftype') === 'simple_chip' && source?.['are_pins_interchangeable'] === true;
+}
+
+/** Whether the pins of a header leave it along the board. */
+export function isRightAngled(footprint: string): boolean {
+  return /^\s*pinrow.*_rightangle/i.test(footprint);
+}
+
+/** Millimetres between two pins. */
+function pitchIn(name: string): number {
+  const [, size, unit = 'mm'] = /_p(\d*\.?\d+)(in|mil)?/.exec(name) ?? [];
+  const factor = { mm: 1, in: 25.4, mil: 0.0254 }[unit]!;
+  return size === undefined ? 2.54 : Number((Number(size) * factor).toFixed(3));
 }
 
 type Heights = readonly (readonly [name: RegExp, height: number])[];
@@ -77,7 +99,10 @@ const compilerHeights: Heights = [
   [/^electrolytic/, 10.5],
   [/^rj45/, 15.5],
   [/^usba/, 7.8],
-  [/^usb/, 3.3],
+  [/^usb(?!cmid)/, 3.3], // others lie partly below the board's top
+  [/^(?:[qd]fn|[vw]?son|mlp)/, 1],
+  [/^[lt]?qfp/, 1.6],
+  [/^(?:tssop|msop|vssop)/, 1.2],
 ];
 
 /** Pin headers by the distance between their pins. */
@@ -89,13 +114,13 @@ const headerHeights = new Map([
 
 /** Packages that are lower than their boxes, or nearly as high. */
 const flat =
-  /^(?:soic|[mstv]*sop|ms01|[lt]?qfp|quad|qfn|dfn|[vw]?son|mlp|bga|lga|lcc|sot|sod|sm[abc]|crystal|(?:res|cap|diode|led)?\d{4})/;
+  /^(?:soic|s?sop|ms01|quad|bga|lga|lcc|sot|sod|sm[abc]|crystal|(?:res|cap|diode|led)?\d{4})/;
 
-function radialHeight(source: CircuitElement | undefined, pitch: number): number | undefined {
+function radialHeight(source: CircuitElement | undefined, pitch: number): number {
   const ftype = textAt(source, 'ftype');
   if (ftype === 'simple_led') return 11.6;
   if (ftype === 'simple_inductor') return 12.8;
-  if (ftype !== 'simple_capacitor') return undefined;
+  if (ftype !== 'simple_capacitor') return 10; // as varistors and fuses that reset themselves
   if (isDisc(source)) return 5.1;
   return pitch < 3 ? 11 : pitch < 4 ? 12 : pitch < 6 ? 20 : 25;
 }

@@ -33,8 +33,8 @@ const footprints: Readonly<Record<string, Readonly<Record<string, string>>>> = {
     C_1812_4532Metric: 'cap1812 simple_capacitor:1812',
   },
   Capacitor_THT: {
-    'CP_Radial_D5.0mm_P2.00mm': 'radial_p2',
-    'CP_Radial_D8.0mm_P3.50mm': 'radial_p3.5',
+    'CP_Radial_D5.0mm_P2.00mm': 'simple_capacitor:radial_p2',
+    'CP_Radial_D8.0mm_P3.50mm': 'simple_capacitor:radial_p3.5',
   },
   Connector_BarrelJack: { BarrelJack_Horizontal: '' },
   Connector_Card: { 'microSD_HC_Hirose_DM3AT-SF-PEJM5': '' },

@@ -164,6 +164,11 @@ test('parts are as high as their data sheets say, or told to be guessed', async 
     ['capacitor', { capacitance: '100uF', footprint: 'radial_p2.5' }, 11],
     ['capacitor', { capacitance: '100nF', footprint: 'radial_p2' }, 5.1],
     ['chip', { footprint: 'pinrow5' }, header], // anything can stand on one
+    ['jumper', { pinCount: 3, footprint: 'pinrow3_p0.05in' }, 4],
+    ['pinheader', { pinCount: 4, rightAngle: true }, 2.54], // it lies
+    ['chip', { footprint: 'lqfp100' }, 1.6],
+    ['capacitor', { capacitance: '10uF', footprint: 'axial_p20mm' }, 2.7], // some have 10 mm
+    ['resistor', { resistance: '10k', footprint: 'radial_p3.5' }, 10], // no capacitor
   ];
   const compiler = await loadCompiler();
   const { createElement } = compiler.react;
@@ -182,7 +187,7 @@ test('parts are as high as their data sheets say, or told to be guessed', async 
   );
   expect(heights).toEqual(parts.flatMap(([, , height]) => height ?? []));
   expect(prepared.issues.map(({ message }) => message)).toEqual([
-    'How high these parts are in 3-D is a guess: P6, P7, P8. Look into their data sheets before you build a case.',
+    'How high these parts are in 3-D is a guess: P6, P7, P8, P12, P13. Look into their data sheets before you build a case.',
   ]);
 });
 
