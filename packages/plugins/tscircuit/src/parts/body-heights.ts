@@ -54,6 +54,17 @@ function isJumper(source: CircuitElement | undefined): boolean {
   return textAt(source, 'ftype') === 'simple_chip' && source?.['are_pins_interchangeable'] === true;
 }
 
+/** Whether the part has another body than KiCad's on such pads, since the pack has only cans and upright headers. */
+export function isUnlike(
+  kicadName: string,
+  footprint: string,
+  source: CircuitElement | undefined,
+): boolean {
+  if (kicadName.startsWith('Capacitor_THT/')) return isDisc(source);
+  if (!kicadName.startsWith('Connector_PinHeader_2.54mm/')) return false;
+  return isRightAngled(footprint) || pitchIn(footprint.toLowerCase()) !== 2.54;
+}
+
 /** Whether the pins of a header leave it along the board. */
 export function isRightAngled(footprint: string): boolean {
   return /^\s*pinrow.*_rightangle/i.test(footprint);
@@ -126,6 +137,6 @@ function radialHeight(source: CircuitElement | undefined, pitch: number): number
 }
 
 /** Whether a capacitor with legs is a disc of ceramic. Those from 1 µF are mostly cans. */
-export function isDisc(source: CircuitElement | undefined): boolean {
+function isDisc(source: CircuitElement | undefined): boolean {
   return (numberAt(source, 'capacitance') ?? 1) < 0.99e-6;
 }

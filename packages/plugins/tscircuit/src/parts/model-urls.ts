@@ -11,7 +11,7 @@ import {
 } from '../circuit-json.ts';
 import { polesOf, type Poles } from '../cathodes.ts';
 import { kernelId } from '../identity.ts';
-import { bodyHeightOf, isDisc, isRightAngled } from './body-heights.ts';
+import { bodyHeightOf, isUnlike } from './body-heights.ts';
 import { genericBodyOf, genericBodyUrlOf, isSolderJumper, turned } from './generic-bodies.ts';
 import { hostFetch } from './host-fetch.ts';
 import type { KicadPackEntry } from './kicad-catalog.ts';
@@ -214,10 +214,7 @@ async function placeModel(
   }
 
   const entry = footprinter === undefined ? undefined : pack.forFootprinter(footprinter, ftype);
-  const isOther =
-    isRightAngled(footprinter ?? '') || // the pack has upright headers only
-    (entry?.name.startsWith('Capacitor_THT/') && isDisc(source)); // and cans
-  if (entry?.model && component && !isOther) {
+  if (entry?.model && component && !isUnlike(entry.name, footprinter ?? '', source)) {
     const isDiode = ftype === 'simple_diode' || ftype === 'simple_led';
     const fit = await fitToPads(entry, circuitJson, component, isDiode ? poles : undefined);
     if (fit) {

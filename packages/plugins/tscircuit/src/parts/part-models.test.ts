@@ -166,6 +166,7 @@ test('parts are as high as their data sheets say, or told to be guessed', async 
     ['chip', { footprint: 'pinrow5' }, header], // anything can stand on one
     ['jumper', { pinCount: 3, footprint: 'pinrow3_p0.05in' }, 4],
     ['pinheader', { pinCount: 4, rightAngle: true }, 2.54], // it lies
+    ['pinheader', { pinCount: 2, footprint: 'pinrow2_p2mm' }, 6],
     ['chip', { footprint: 'lqfp100' }, 1.6],
     ['capacitor', { capacitance: '10uF', footprint: 'axial_p20mm' }, 2.7], // some have 10 mm
     ['resistor', { resistance: '10k', footprint: 'radial_p3.5' }, 10], // no capacitor
@@ -187,7 +188,7 @@ test('parts are as high as their data sheets say, or told to be guessed', async 
   );
   expect(heights).toEqual(parts.flatMap(([, , height]) => height ?? []));
   expect(prepared.issues.map(({ message }) => message)).toEqual([
-    'How high these parts are in 3-D is a guess: P6, P7, P8, P12, P13. Look into their data sheets before you build a case.',
+    'How high these parts are in 3-D is a guess: P6, P7, P8, P13, P14. Look into their data sheets before you build a case.',
   ]);
 });
 
