@@ -31,6 +31,8 @@ export interface SavedValues {
   follow(read: () => Promise<void>): Unsubscribe;
   /** Takes over those of a file that is gone. */
   takeFrom(former: string): Promise<void>;
+  /** Tells where the model's file was before, while its values are still there. */
+  followFormer(tell: (former: string | undefined) => void): Unsubscribe;
   readonly inputUnits: InputUnits;
 }
 
@@ -49,6 +51,8 @@ export class OpenModel implements ModelListener {
   readonly output = new Output();
   /** What is wrong with the code. What was wrong with older code is not told of what is being built. */
   readonly issues = signal<readonly KernelIssue[]>([]);
+  /** Where its file was before it was renamed, if the values that were set for it are still there. */
+  readonly formerPath = signal<string | undefined>(undefined);
   /** How often its kernel host ended and another one took over. */
   readonly restarts = signal(0);
   /** The first of its pictures as it was built last with the saved values, for the next start. */
@@ -57,6 +61,7 @@ export class OpenModel implements ModelListener {
   readonly #saved: SavedValues | undefined;
   readonly #kept: KeptPicture | undefined;
   readonly #leaveRecord: Unsubscribe | undefined;
+  readonly #leaveFormer: Unsubscribe | undefined;
   readonly #leavePreparations: Unsubscribe;
   #telling: ReturnType<typeof setTimeout> | undefined;
   /** The kernel that became ready while the model was being built without it. */
@@ -83,6 +88,7 @@ export class OpenModel implements ModelListener {
     });
     builder.open(model, this);
     this.#leaveRecord = saved?.follow(() => this.#showRecord());
+    this.#leaveFormer = saved?.followFormer((former) => (this.formerPath.value = former));
     this.#leavePreparations = preparedKernels.subscribe((kernel) => {
       const others = this.issues.value.filter(
         (issue) => preparationOffer(issue)?.kernel !== kernel,
@@ -179,6 +185,7 @@ export class OpenModel implements ModelListener {
     this.#isClosed = true;
     clearTimeout(this.#telling);
     this.#leaveRecord?.();
+    this.#leaveFormer?.();
     this.#leavePreparations();
     this.#builder.rest();
   }

@@ -6,9 +6,11 @@ import {
 } from '@zorlen/parameters';
 import type { ParameterRecord } from '@zorlen/types';
 import { keptInputUnits, moveInputUnits } from '../parameters/input-units.ts';
+import type { ProjectHistory } from '../project/project-history.ts';
 import type { Project } from '../project/project.ts';
 import { SavedParameters } from '../project/saved-parameters.ts';
 import type { Scope } from '../scope.ts';
+import { followFormerPath } from './former-path.ts';
 import { KeptPicture } from './kept-picture.ts';
 import { ModelBuilder } from './model-builder.ts';
 import { OpenModel, type SavedValues } from './open-model.ts';
@@ -22,14 +24,16 @@ interface Use {
 /** The models of a project that are seen. Several places that show one model share it. */
 export class ProjectModels {
   readonly #project: Project;
+  readonly #history: () => ProjectHistory;
   readonly #saved: SavedParameters;
   readonly #kept: KeptPicture;
   readonly #uses = new Map<string, Use>();
   /** A builder that has its kernel host, and nothing to build yet. */
   #spare: ModelBuilder | undefined;
 
-  constructor(project: Project, scope: Scope) {
+  constructor(project: Project, scope: Scope, history: () => ProjectHistory) {
     this.#project = project;
+    this.#history = history;
     this.#saved = new SavedParameters(project, scope);
     this.#spare = this.#createBuilder(); // the first model is likely to be chosen soon
     this.#kept = new KeptPicture(project);
@@ -94,6 +98,7 @@ export class ProjectModels {
       read: () => readRecord(project, path),
       follow: (read) => project.follow(parameterEntryPath(path), read),
       takeFrom: (former) => takeRecord(project, former, path),
+      followFormer: (tell) => followFormerPath(path, project, this.#history(), tell),
       inputUnits: keptInputUnits(project.root, path),
     };
   }

@@ -1,6 +1,6 @@
 import type { ErrorLocation, KernelIssue } from '@zorlen/types';
 import type { RefObject } from 'preact';
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { groupAlike } from '../model/issue-list.ts';
 import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -22,9 +22,11 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   const [passedOver, setPassedOver] = useState<readonly string[]>([]);
   const [unfolded, unfold] = useState<OpenModel>();
   const nameOf = ({ message }: KernelIssue) => `${model.path}: ${message}`;
-  const kinds = groupAlike(
-    model.issues.value.filter((issue) => !passedOver.includes(nameOf(issue))),
-  );
+  const { value: former } = model.formerPath;
+  const left = useMemo(() => (former === undefined ? [] : [valuesLeftAt(former)]), [former]);
+  const { value: issues } = model.issues;
+  const all = issues.some((issue) => formerPathIn(issue)) ? issues : [...issues, ...left];
+  const kinds = groupAlike(all.filter((issue) => !passedOver.includes(nameOf(issue))));
   const { value: lines } = model.output.lines;
   const isFolded = unfolded !== model;
   const toggle = () => unfold(isFolded ? model : undefined);
@@ -240,6 +242,13 @@ function messageOf(issue: KernelIssue): string {
     return `This model seems to be “${former}”, moved without the values that were set for it.`;
   }
   return (offer && reasonToPrepare(offer)) ?? withoutKernelWords(issue.message);
+}
+
+/** Kernel hosts tell the same of a model that has kept its name. */
+function valuesLeftAt(path: string): KernelIssue {
+  const message = `Values are left at "${path}".`;
+  const details = { valuesOf: path };
+  return { message, code: 'RUNTIME', type: 'runtime', severity: 'warning', details };
 }
 
 /** Where the model may have been when its values were saved, if the issue tells of such values. */

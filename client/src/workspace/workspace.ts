@@ -85,7 +85,7 @@ export class Workspace {
       (path) => this.openFile(path),
       () => this.history,
     );
-    this.models = new ProjectModels(this.project, this.scope);
+    this.models = new ProjectModels(this.project, this.scope, () => this.history);
     this.packages = new ProjectPackages(this.project, this.scope);
     this.views = new SavedViews(this.project, this.scope);
     this.history = new ProjectHistory(this.project, this.scope);

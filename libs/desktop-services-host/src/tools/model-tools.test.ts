@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { JsonObject, JsonValue } from '@zorlen/core';
@@ -107,6 +107,26 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
   });
   const { artifactPath, byteLength } = exported['files'][0];
   expect(await readFile(join(workspaceRoot, artifactPath))).toHaveLength(byteLength);
+});
+
+test('an agent that has moved a model hears where its values are, and takes them along', async () => {
+  const { workspaceRoot, call } = await openProject({ 'plate.js': plate });
+  const edits = [{ pointer: '/width', value: 40 }];
+  await call('apply_parameter_operation', { targetFile: 'plate.js', operation: 'set', edits });
+  const move = (from: string, to: string) =>
+    rename(join(workspaceRoot, from), join(workspaceRoot, to));
+  await mkdir(join(workspaceRoot, 'parts'));
+  await move('plate.js', 'parts/plate.js');
+  const targetFile = 'parts/plate.js';
+  const { bounds, kernelIssues } = await call('evaluate_model', { targetFile });
+  expect(bounds.size).toEqual([20, 10, 2]);
+  const [, from, to] = /move its record "(.+)" to "(.+)"/.exec(kernelIssues[0].message)!;
+  await mkdir(join(workspaceRoot, dirname(to!)));
+  await move(from!, to!);
+  await eventually(async () => {
+    const after = await call('evaluate_model', { targetFile });
+    expect(after).toMatchObject({ kernelIssues: [], bounds: { size: [40, 10, 2] } });
+  });
 });
 
 test('a drawing promises no format that it has not, and who asks for one hears how to get it', async () => {

@@ -18,6 +18,8 @@ export interface RevisionRow {
   readonly before?: string;
   /** Absent where no file changed, and for merges. */
   readonly changed?: ChangedFiles;
+  /** Where the file was at that point that was looked for. It may have been renamed since. */
+  readonly path?: string;
   /** It only saves what somebody has edited. Its title names the files, or in older ones the occasion. */
   readonly isSave?: true;
   readonly conflicted: boolean;

@@ -45,7 +45,9 @@ export async function searchHistory(
   const rows = await rowsOf(port, page, numbers);
   return rows.map((row, index) => {
     const { changes = [] } = found[index]!;
-    return changes.length > 0 ? { ...row, changed: changedFilesOf(changes) } : row;
+    if (changes.length === 0) return row;
+    const pathThen = options.path !== undefined && { path: changes[0]!.path };
+    return { ...row, changed: changedFilesOf(changes), ...pathThen };
   });
 }
 

@@ -41,12 +41,15 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
     'foot',
   ]);
   expect(await history({ search: 'gear stand' })).toEqual([]);
-  expect(filesOf(await history({ path: 'stand.replicad.ts' }))).toEqual([
+  const ofStand = await history({ path: 'stand.replicad.ts' });
+  expect(filesOf(ofStand)).toEqual([
     ['stand'],
     ['stand'],
     ['foot'],
     ['foot'], // the start
   ]);
+  const names = ['stand', 'stand', 'foot', 'foot'];
+  expect(ofStand.map(({ path }) => path)).toEqual(names.map((name) => `${name}.replicad.ts`));
 
   expect(await project.ask({ type: 'lastChange' })).toMatchObject({
     changed: { names: ['stand'] },
