@@ -32,23 +32,27 @@ export function followPreparations(): void {
       return;
     }
     note(kernel, undefined);
-    if (state.status === 'ready') preparedKernels.emit(kernel);
+    if (state.status !== 'ready') return;
+    failures.get(kernel)?.(); // somebody else may have had it prepared
+    preparedKernels.emit(kernel);
   });
 }
 
-let takeFailureBack = (): void => undefined;
+/** Take back what was told of each kernel's last preparation, if it failed. */
+const failures = new Map<string, () => void>();
 
 /** Has the kernel's programs downloaded, or repaired. Models that wait for it are built anew then. */
 export async function prepareKernel(kernel: string): Promise<void> {
-  takeFailureBack();
+  failures.get(kernel)?.();
   note(kernel, { step: 'Beginning', completedBytes: 0, totalBytes: 0 });
   try {
     const outcome = await qivPage.prepareKernel(kernel);
     if (outcome.status !== 'ready') {
-      takeFailureBack = showEnd(outcome.message ?? `${kernel} can’t be prepared on this computer.`);
+      const words = outcome.message ?? `${kernel} can’t be prepared on this computer.`;
+      failures.set(kernel, showEnd(words));
     }
   } catch (error) {
-    takeFailureBack = showEnd(`${kernel} wasn’t prepared. ${reasonOf(error)}`);
+    failures.set(kernel, showEnd(`${kernel} wasn’t prepared. ${reasonOf(error)}`));
   } finally {
     note(kernel, undefined);
   }

@@ -95,3 +95,31 @@ test('a package is installed though the person closes the project meanwhile', as
     })
     .toBe(true);
 });
+
+test('a failure is taken back by the next try, also if the project was closed between them', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(
+    join(folder, 'cap.jscad.js'),
+    `import { primitives } from '@jscad/modeling';
+    import { width } from 'qiv-test-late';
+    export const main = () => primitives.cuboid({ size: [width, width, width] });`,
+  );
+  const notice = `document.querySelector('#notice').textContent`;
+  await app.until(`document.querySelector('#open-folder')`);
+  await app.click('#open-folder');
+  await app.click('#files [title="cap.jscad.js"]');
+  await app.click('.problems .install:enabled');
+  await app.until(`${notice}.includes('Nothing was installed')`);
+  await app.press('[role=menu]', 'Close this project');
+  await app.click('#open-folder');
+  await registry.publish({
+    name: 'qiv-test-late',
+    version: '1.0.0',
+    manifest: { type: 'module', main: 'index.js' },
+    files: { 'index.js': 'export const width = 7;' },
+  });
+  await app.click('#files [title="cap.jscad.js"]');
+  await app.click('.problems .install:enabled');
+  await app.until(`!document.querySelector('.problems .install')`);
+  expect(await app.inPage(notice)).toBe('');
+});

@@ -1,4 +1,4 @@
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import { isPlainRecord } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { showEnd, showNotice } from '../notice/state.ts';
@@ -11,12 +11,18 @@ import { shownProject } from './shown-project.ts';
 
 const MOST_REASONS = 3; // more would fill the window
 
+/** The folders in which packages are being installed. */
+const installing = signal<ReadonlySet<string>>(new Set());
+
+/** Take back what was told of each folder's last installation, if it failed. */
+const failures = new Map<string, () => void>();
+
 /** The packages that a project's models import. */
 export class ProjectPackages {
-  readonly isInstalling = signal(false);
+  /** Also if that began before the project was closed and opened again. */
+  readonly isInstalling = computed(() => installing.value.has(this.#project.root));
   readonly #project: Project;
   readonly #channel: ServiceConnection<AgentChannel>;
-  #takeFailureBack = (): void => undefined;
 
   constructor(project: Project, scope: Scope) {
     this.#project = project;
@@ -29,11 +35,12 @@ export class ProjectPackages {
    */
   async install(issue: KernelIssue): Promise<void> {
     const name = packageIssueOf(issue)?.['name'];
-    this.isInstalling.value = true;
-    this.#takeFailureBack();
+    const { root } = this.#project;
+    installing.value = new Set([...installing.value, root]);
+    failures.get(root)?.();
     const scope = new Scope();
     try {
-      const channel = await connectAgentHost(new Project(this.#project.root, scope), scope).client;
+      const channel = await connectAgentHost(new Project(root, scope), scope).client;
       const add = typeof name === 'string' ? [name] : [];
       const answer = await channel.call('installPackages', { add });
       if (answer.success) return;
@@ -43,13 +50,14 @@ export class ProjectPackages {
       this.#tellFailure(`The packages weren’t installed. ${reasonOf(error)}`);
     } finally {
       scope.close();
-      this.isInstalling.value = false;
+      installing.value = new Set([...installing.value].filter((folder) => folder !== root));
     }
   }
 
   #tellFailure(words: string): void {
-    const isShown = shownProject.value?.root === this.#project.root;
-    this.#takeFailureBack = showEnd(isShown ? words : `${this.#project.name}: ${words}`);
+    const { root, name } = this.#project;
+    const isShown = shownProject.value?.root === root;
+    failures.set(root, showEnd(isShown ? words : `${name}: ${words}`));
   }
 
   /** Lets the project's models load code from there, as from "https://example.com". Returns false after a failure, which is told. */
