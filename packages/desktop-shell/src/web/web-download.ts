@@ -49,8 +49,7 @@ export class BrowserDownload extends TypedEmitter<{ progress: [] }> implements W
   async #moveToTarget(): Promise<void> {
     const target = await this.#target.promise;
     try {
-      const move = () => rename(this.#path, target);
-      await retryWhileHeldOpen(process.platform, move).catch(
+      await renameOver(this.#path, target).catch(
         () => copyWhole(this.#path, target), // another disk
       );
       this.#end('completed');
@@ -66,12 +65,16 @@ export class BrowserDownload extends TypedEmitter<{ progress: [] }> implements W
   }
 }
 
+function renameOver(from: string, to: string): Promise<void> {
+  return retryWhileHeldOpen(process.platform, () => rename(from, to));
+}
+
 /** The file that it replaces stays until all is there: a stick may be full, or pulled out. */
 async function copyWhole(source: string, target: string): Promise<void> {
   const part = join(dirname(target), `${randomUuid()}.part`);
   try {
     await copyFile(source, part);
-    await rename(part, target);
+    await renameOver(part, target);
   } finally {
     await rm(part, { force: true }).catch(() => {}); // must not hide the first failure
   }
