@@ -4,8 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { contentDigestOf } from '@zorlen/core';
 import { probeImage } from '@zorlen/core/images';
-import { openShell, type ShellPort } from '@zorlen/desktop-shell';
-import { NodeFsProvider, serveRuntimeFileSystem } from '@zorlen/filesystem';
+import { openShell } from '@zorlen/desktop-shell';
 import { readGlbJson } from '@zorlen/gltf';
 import { wrapMessagePortMain } from '@zorlen/rpc';
 import { createUtilityRuntimeClient } from '@zorlen/runtime/client';
@@ -29,17 +28,13 @@ const stage = {
 };
 
 /** Starts processes as the application does, which share the store. */
-function startHosts({ connection }: ComputeStore, fileSystemPort?: ShellPort) {
+function startHosts({ connection }: ComputeStore) {
   const broker = registerRuntimeMain({
     shell,
     pages: shell,
     utilityEntry: fileURLToPath(new URL('kernel-host.ts', import.meta.url)),
     env: hostEnvironment({}),
-    resolveFork: () => ({
-      env: {},
-      compute: { mode: 'durable', store: connection.store() },
-      ...(fileSystemPort && { fileSystemPort }),
-    }),
+    resolveFork: () => ({ env: {}, compute: { mode: 'durable', store: connection.store() } }),
     reportError: (error) => console.error(error),
   });
   onTestFinished(() => broker.dispose());
@@ -58,7 +53,6 @@ function startHosts({ connection }: ComputeStore, fileSystemPort?: ShellPort) {
     });
     const open = () => client.open({ source: { path: 'box.js' }, stage });
     return {
-      closed,
       async showBox(): Promise<number> {
         const shown = await open().view().read();
         if (shown.superseded || !shown.rendering.success) throw new Error('No box.');
@@ -110,16 +104,5 @@ test('pictures are encoded, although that takes threads, which models may not st
   const page = startHosts(store)();
   expect(await page.exportPicture()).toMatchObject({ format: 'webp', width: 64 });
   await page.leave();
-  await store.end();
-});
-
-test('a kernel host ends when it gives up the way to its project, so that the next one gets another', async () => {
-  const store = startComputeStore(shell, folder);
-  const { port1, port2 } = shell.createChannel();
-  const files = serveRuntimeFileSystem(new NodeFsProvider(folder), wrapMessagePortMain(port2));
-  const page = startHosts(store, port1)();
-  await page.showBox();
-  files.dispose(); // says goodbye, and leaves it to the host to close the way
-  await page.closed;
   await store.end();
 });

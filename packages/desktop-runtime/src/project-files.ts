@@ -6,8 +6,6 @@ import { createWorkerFileSystemProxy } from '@zorlen/runtime/host';
 export interface ProjectPorts {
   readonly files: ChannelPort;
   readonly bundler?: ChannelPort | undefined;
-  /** Runs when this end closes the way, as after a goodbye. Of the far end's closing, the port tells. */
-  readonly onGivenUp: () => void;
 }
 
 /**
@@ -15,22 +13,14 @@ export interface ProjectPorts {
  * initialise it more than once. The way is closed when the host ends.
  */
 export function openerOfProjectFiles({
-  files,
+  files: port,
   bundler,
-  onGivenUp,
 }: ProjectPorts): () => Promise<WorkerFileSystem> {
-  const port: ChannelPort = {
-    ...files,
-    close() {
-      files.close();
-      onGivenUp();
-    },
-  };
   const bundleSources = bundler && createRemoteBundler(bundler);
   let opened: Promise<WorkerFileSystem> | undefined;
   return async () => {
     opened ??= createWorkerFileSystemProxy({ port });
-    const fileSystem = await opened;
-    return { ...fileSystem, ...(bundleSources && { bundleSources }), dispose: () => undefined };
+    const files = await opened;
+    return { ...files, ...(bundleSources && { bundleSources }), dispose: () => undefined };
   };
 }

@@ -94,7 +94,6 @@ function serveClient(
     openerOfProjectFiles({
       files: projectFiles,
       bundler: bundler && wrapMessagePortMain(bundler),
-      onGivenUp: () => setImmediate(loseProjectFiles), // by then the client has been answered
     });
   const store =
     computeStore && createComputeStoreChannelClient(wrapMessagePortMain(computeStore)).store;
@@ -109,7 +108,13 @@ function serveClient(
       withSourceMapping: process.env['QIV_RUNTIME_DEBUG'] === '1',
     }),
     async openFileSystem() {
-      return openProjectFiles?.() ?? adaptInlineFileSystem(new MemoryFileSystem());
+      if (!openProjectFiles) return adaptInlineFileSystem(new MemoryFileSystem());
+      try {
+        return await openProjectFiles();
+      } catch (error) {
+        setImmediate(loseProjectFiles); // by then the client has been answered
+        throw error;
+      }
     },
     startCompute: (worker, lent) =>
       createComputeCapabilityHost({

@@ -38,8 +38,8 @@ export function createFileSystemBridgeProxy({
 }: {
   readonly port: ChannelPort;
 }): FileSystemBridge {
-  // Without a liveness bound: a computer that lacks memory holds up the far side for minutes, and a kernel host that gives
-  // up its project ends, with all that it builds. A far side that is gone is noticed at once, by its port.
+  // Without a liveness bound: a computer that lacks memory or was asleep holds up the far side for minutes, and nobody
+  // could open this way again. A far side that is gone is noticed at once, by its port.
   const client = createChannelClient({ port, protocolSchemas: fileSystemBridgeProtocol });
   return createTransferredFileSystemBridgeProxy({ client });
 }
