@@ -18,6 +18,7 @@ export {
   type ChannelClientOptions,
   type ListenOptions,
 } from './client/channel-client.ts';
+export { watchLiveness, type Liveness } from './client/liveness.ts';
 export {
   wrapMessagePort,
   wrapMessagePortMain,

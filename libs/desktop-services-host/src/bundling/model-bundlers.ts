@@ -1,5 +1,6 @@
 import { after } from '@zorlen/core';
 import {
+  watchLiveness,
   wrapMessagePort,
   wrapMessagePortMain,
   type ChannelPort,
@@ -11,7 +12,14 @@ import type { BundlingTask, OriginQuestion } from './bundling-thread.ts';
 import { isCodeAllowedFrom } from './code-origins.ts';
 import { returnBundlingThread, takeBundlingThread } from './threads.ts';
 
-/** A thread that still bundles then hangs, over a file that some pattern can't cope with. */
+/**
+ * A thread that says nothing for so long hangs, over a file that some pattern can't cope with. Its kernel host then bundles by
+ * itself, and hangs visibly. That takes longer and without a network, so a thread that a busy computer holds up must not count
+ * as hanging.
+ */
+const MOST_SILENT_MILLISECONDS = 60_000;
+
+/** A thread that still bundles then hangs likewise. */
 const MOST_MILLISECONDS_TO_END = 5000;
 
 /**
@@ -51,8 +59,19 @@ export class ModelBundlers {
       files: writes.port2,
     };
     thread.postMessage(task, [task.kernelHost, task.files] as never[]);
-    connect(kernelHost, wrapMessagePort(host.port1));
-    const onExit = () => kernelHost.close();
+    const bundler = wrapMessagePort(host.port1);
+    // Watched from beside it: whatever holds up this whole process holds up the watch as well.
+    const liveness = watchLiveness({
+      timeout: MOST_SILENT_MILLISECONDS,
+      keepaliveGap: 0,
+      expire: () => void thread.terminate(),
+    });
+    bundler.onMessage(() => liveness.heard());
+    connect(kernelHost, bundler);
+    const onExit = () => {
+      liveness.stop();
+      kernelHost.close();
+    };
     let giveUp = () => {};
     const onMessage = (message: OriginQuestion | 'done') => {
       if (message !== 'done') return void this.#answer(message, projectRoot ?? root);
@@ -62,6 +81,7 @@ export class ModelBundlers {
     };
     thread.once('exit', onExit).on('message', onMessage);
     kernelHost.onClose(() => {
+      liveness.stop();
       host.port1.close();
       giveUp = after(MOST_MILLISECONDS_TO_END, () => void thread.terminate());
     });

@@ -3,22 +3,13 @@ import { createChannelClient, type ChannelPort } from '@zorlen/rpc';
 import type { RegisteredModule, WorkerFileSystem } from '@zorlen/runtime';
 import { remoteBundlerProtocol, type SentBundle } from './protocol.ts';
 
-/**
- * Milliseconds of silence after which a bundler hangs. The host then bundles by itself, and hangs visibly. That takes
- * longer and without a network, so a bundler that a busy machine keeps waiting must not count as hanging.
- */
-const livenessTimeout = 60_000;
-
 /** Has models bundled by whoever serves the port, as long as somebody does. */
 export function createRemoteBundler(
   port: ChannelPort,
 ): NonNullable<WorkerFileSystem['bundleSources']> {
-  const channel = createChannelClient({
-    port,
-    protocolSchemas: remoteBundlerProtocol,
-    livenessTimeout,
-    keepaliveGap: 0, // a model that computes for a little longer than that holds up the answers
-  });
+  // Without a liveness bound: on a busy computer the other process may be silent for minutes, and bundles again after it.
+  // It ends a bundler that hangs.
+  const channel = createChannelClient({ port, protocolSchemas: remoteBundlerProtocol });
   const sent = new Map<string, RegisteredModule>();
 
   return async ({ modules, ...request }, signal) => {

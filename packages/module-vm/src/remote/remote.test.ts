@@ -1,7 +1,7 @@
 import { sha256Hex } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
 import type { SourceBundle } from '@zorlen/runtime';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { projectOf } from '../fixtures/project-of.ts';
 import { createBundlerModuleVm } from '../module-vm.ts';
 import { createRemoteBundler } from './remote-bundler.ts';
@@ -78,4 +78,13 @@ test('whoever has lost the bundler bundles by itself', async () => {
   expect(await run()).toMatchObject({ exports: { by: 'others' } });
   server.dispose('It has ended.');
   expect(await run()).toMatchObject({ exports: { by: 'itself' } });
+});
+
+test('a bundler that stood still for minutes bundles afterwards', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { run } = await connect({ 'main.js': 'export const by = "others";' });
+  await run();
+  for (let minute = 0; minute < 10; minute += 1) vi.advanceTimersByTime(60_000); // no sign of life arrives meanwhile
+  expect(await run()).toMatchObject({ exports: { by: 'others' } });
 });
