@@ -109,38 +109,44 @@ export function tellNetsOfOneWord(circuitJson: CircuitJson): CircuitElement[] {
     });
 }
 
-/** Tells of keys that join two nets without being pressed, since the metal in them joins the pins of each side. */
+/** Tells of keys that join what they are to part, since the metal in them joins the pins of each side. */
 export function tellPressedKeys(circuitJson: CircuitJson): CircuitElement[] {
-  const nets = new Map(
-    elementsOf(circuitJson, 'source_net').map((net) => [net['source_net_id'], String(net['name'])]),
+  const parts = new Map(
+    elementsOf(circuitJson, 'source_component').map((part) => [part['source_component_id'], part]),
   );
   const pins = new Map(
-    elementsOf(circuitJson, 'source_port').map((pin) => [
-      pin['source_port_id'],
-      String(pin['name']),
-    ]),
+    elementsOf(circuitJson, 'source_port').map((pin) => [pin['source_port_id'], pin]),
   );
-  const keys = new Map(
-    elementsOf(circuitJson, 'source_component')
-      .filter(({ ftype }) => ftype === 'simple_push_button')
-      .map((key) => [key['source_component_id'], textAt(key, 'name') ?? 'A key']),
+  const nets = new Map(
+    elementsOf(circuitJson, 'source_net').map((net) => [net['source_net_id'], String(net['name'])]),
   );
   const traces = elementsOf(circuitJson, 'source_trace').map((trace) => ({
     pins: trace['connected_source_port_ids'] as readonly unknown[],
     nets: trace['connected_source_net_ids'] as readonly unknown[],
   }));
+  const isInUse = (id: unknown) => traces.some((trace) => trace.pins.includes(id));
+  const ownName = (id: unknown) => String(pins.get(id)?.['name']);
+  const fullName = (id: unknown) =>
+    `${textAt(parts.get(pins.get(id)?.['source_component_id']), 'name')}.${ownName(id)}`;
   const type = 'source_component_pins_underspecified_warning';
   return elementsOf(circuitJson, 'source_component_internal_connection').flatMap((join) => {
     const { source_component_id } = join;
-    const key = keys.get(source_component_id);
+    const key = parts.get(source_component_id);
     const metal = join['source_port_ids'] as readonly unknown[];
+    if (key?.['ftype'] !== 'simple_push_button' || metal.filter(isInUse).length < 2) return [];
     const leading = traces.filter((trace) => trace.pins.some((pin) => metal.includes(pin)));
-    const joined = new Set(leading.flatMap((trace) => trace.nets.map((net) => nets.get(net))));
-    if (key === undefined || joined.size < 2) return [];
-    const [named, one] = [[...joined], metal.map((pin) => pins.get(pin))].map((all) =>
-      all.join(' and '),
+    const joinedNets = new Set(leading.flatMap((trace) => trace.nets.map((net) => nets.get(net))));
+    const joinedPins = new Set(leading.flatMap((trace) => trace.pins)).difference(new Set(metal));
+    const joined = [...[...joinedPins].map(fullName), ...joinedNets];
+    // A key in use at its other side may lead from one part to the next by its metal.
+    const hasOtherSide = [...pins.values()].some(
+      (pin) =>
+        pin['source_component_id'] === source_component_id &&
+        !metal.includes(pin['source_port_id']) &&
+        isInUse(pin['source_port_id']),
     );
-    const message = `${key} joins ${named} also when nobody presses it, since ${one} are one piece of metal. Connect one of them, and one of the other side.`;
+    if ((hasOtherSide ? joinedNets.size : joined.length) < 2) return [];
+    const message = `${textAt(key, 'name') ?? 'A key'} joins ${joined.join(' and ')} also when nobody presses it, since ${metal.map(ownName).join(' and ')} are one piece of metal. Connect one of them, and one of the other side.`;
     return [{ type, warning_type: type, source_component_id, message }];
   });
 }

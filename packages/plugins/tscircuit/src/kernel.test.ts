@@ -435,19 +435,27 @@ test.for(keys)('a %s with four pins is drawn between its two sides', async (foot
   ]);
 });
 
-test('a key is told that joins two nets without being pressed', async () => {
+test('a key is told that joins what it is to part without being pressed', async () => {
   const { problems } = await evaluate(`() => (
-    <board width="50mm" height="20mm" routingDisabled>
+    <board width="80mm" height="40mm" routingDisabled>
       <pushbutton name="S1" footprint="pushbutton" pcbX={-15}
         connections={{ pin1: 'net.START', pin2: 'net.GND' }} />
       <pushbutton name="S2" footprint="pushbutton"
         connections={{ pin1: 'net.STOP', pin2: 'net.STOP', pin3: 'net.GND' }} />
       <pushbutton name="S3" footprint="kicad:Button_Switch_THT/SW_PUSH_6mm" pcbX={15}
         connections={{ pin1: 'net.MORE', pin2: 'net.GND' }} />
+      <pushbutton name="S4" footprint="pushbutton" pcbX={-15} pcbY={12}
+        connections={{ pin1: 'R1.pin1', pin2: 'net.GND' }} />
+      <pushbutton name="S5" footprint="pushbutton" pcbY={12}
+        connections={{ pin1: 'R2.pin1', pin2: 'R3.pin1', pin3: 'net.GND' }} />
+      <resistor name="R1" resistance="1k" footprint="0402" pcbX={30} pcbY={-8} />
+      <resistor name="R2" resistance="1k" footprint="0402" pcbX={30} />
+      <resistor name="R3" resistance="1k" footprint="0402" pcbX={30} pcbY={8} />
     </board>
   )`);
   expect(problems.filter((problem) => problem.includes('one piece of metal'))).toEqual([
     expect.stringMatching(/^warning: S1 joins START and GND .*, since pin1 and pin2 are/),
+    expect.stringMatching(/^warning: S4 joins R1\.\S+ and GND /),
   ]);
 });
 
