@@ -184,7 +184,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       append: async (bodies) => chat.append(await storeMedia(bodies)),
       signal,
       publishLive: (event) => turn.publishLive({ ...event, chatId, runId }),
-      noteChanges: (paths) => void placement?.noteChanges?.(paths),
+      noteChanges: (paths, edits) => void placement?.noteChanges?.(paths, edits),
       async approve(request) {
         const resolution = await ask(request);
         hasGranted ||= isGrant(request, resolution);

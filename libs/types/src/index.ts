@@ -150,6 +150,7 @@ export type {
   PlacementRefusal,
   RecordedPlacement,
   SettlementFact,
+  ToldEdit,
   TurnKey,
   TurnPlacement,
   TurnPlacementPort,

@@ -22,9 +22,17 @@ export interface TurnPlacement<Tools = unknown> {
   readonly tools: Tools;
   /**
    * Hears which files an agent has changed by other means than these tools, as paths from the root, so that turns of
-   * others leave them to it. Absent where nothing is saved.
+   * others leave them to it, and how their texts have changed where it tells that, too. Absent where nothing is saved.
    */
-  readonly noteChanges?: (paths: readonly string[]) => Promise<void>;
+  readonly noteChanges?: (paths: readonly string[], edits?: readonly ToldEdit[]) => Promise<void>;
+}
+
+/** What an agent says to have put in the place of a part of a text. */
+export interface ToldEdit {
+  readonly path: string;
+  /** Null where it has made the file. */
+  readonly before: string | null;
+  readonly after: string;
 }
 
 /** A placement as it is written into the chat: neither folder nor tools outlive the attempt. */

@@ -3,6 +3,7 @@ import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
 import type { ToolInputMessage, ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { agentToolNamed } from '@zorlen/chat/contract';
 import { isEqual, isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
+import type { ToldEdit } from '@zorlen/types';
 import type { Dialect, PermissionHandle } from '../dialects/dialect.ts';
 import type { AnswerText, LiveEventBody } from './answer-text.ts';
 import { externalMetadata, qivMcpMetadata } from './metadata.ts';
@@ -26,8 +27,8 @@ export interface ToolCallsOptions {
   readonly rows: TurnRows;
   readonly text: AnswerText;
   readonly publishLive: (event: LiveEventBody) => void;
-  /** Hears which files of the folder a call has changed. */
-  readonly noteChanges: (paths: readonly string[]) => void;
+  /** Hears which files of the folder a call has changed, and how. */
+  readonly noteChanges: (paths: readonly string[], edits: readonly ToldEdit[]) => void;
   readonly createId: () => string;
   readonly now: () => number;
 }
@@ -147,7 +148,10 @@ export function createToolCalls(options: ToolCallsOptions) {
       return;
     }
     const changed = isFailed ? [] : changedPathsOf(facts).filter(isInFolder);
-    if (changed.length > 0) options.noteChanges(changed);
+    if (changed.length > 0) {
+      const edits = editsIn(facts).filter(({ path }) => changed.includes(path));
+      options.noteChanges(changed, edits);
+    }
     const answer = lastingAnswers.get(update.toolCallId);
     const persisted = await answer?.handle.isPersisted();
     const output: ToolOutputMessage = {
@@ -259,12 +263,17 @@ function titleOf(facts: CallFacts): { readonly title?: string } {
   return { title: `${title}: ${files.join(', ')}` };
 }
 
-function changedPathsOf({ content }: CallFacts): string[] {
+function changedPathsOf(facts: CallFacts): string[] {
+  return [...new Set(editsIn(facts).map(({ path }) => path))];
+}
+
+function editsIn({ content }: CallFacts): ToldEdit[] {
   const changes = (Array.isArray(content) ? content : []).filter(isPlainRecord);
-  const paths = changes.flatMap(({ type, path }) =>
-    type === 'diff' && typeof path === 'string' ? path : [],
+  return changes.flatMap(({ type, path, oldText, newText }) =>
+    type === 'diff' && typeof path === 'string'
+      ? { path, before: typeof oldText === 'string' ? oldText : null, after: String(newText ?? '') }
+      : [],
   );
-  return [...new Set(paths)];
 }
 
 /** Whether a path that was made short names something in the folder, and not the folder itself. */

@@ -1,6 +1,7 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk';
 import { HistoryFold, type ChatLogRow, type RowBody } from '@zorlen/agent-host/contract';
 import { agentTools, fileChangesOf } from '@zorlen/chat/contract';
+import type { ToldEdit } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import type { Dialect } from '../dialects/dialect.ts';
 import { openDialect } from '../dialects/open-dialect.ts';
@@ -9,7 +10,7 @@ import { createTurnProjection } from './turn-projection.ts';
 function openTurn(dialect: Dialect = {}) {
   const bodies: RowBody[] = [];
   const asked: unknown[] = [];
-  const noted: string[] = [];
+  const noted: ToldEdit[] = [];
   let ids = 0;
   const projection = createTurnProjection(
     {
@@ -19,7 +20,7 @@ function openTurn(dialect: Dialect = {}) {
         return { interruptId: 'i', outcome: 'approved' };
       },
       signal: new AbortController().signal,
-      noteChanges: (paths) => void noted.push(...paths),
+      noteChanges: (_paths, edits) => void noted.push(...edits),
     },
     {
       agentId: 'x',
@@ -178,7 +179,9 @@ test('notes the files of the folder that an edit has changed, unless it failed',
     '/home/me/a.txt',
   ]);
   await projection.flush();
-  expect(noted).toEqual(['parts/plate.ts', 'lid.ts', 'box.ts']);
+  const told = { before: 'a', after: 'b' };
+  const paths = ['parts/plate.ts', 'lid.ts', 'box.ts'];
+  expect(noted).toEqual(paths.map((path) => ({ path, ...told })));
 });
 
 test('tells of a command that goes on after the turn, unless the turn was stopped', async () => {

@@ -1,5 +1,6 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk';
 import type { AssistantBlock, RowBody } from '@zorlen/agent-host/contract';
+import type { ToldEdit } from '@zorlen/types';
 import type { Dialect, OwnActivity, PermissionHandle } from '../dialects/dialect.ts';
 import type { SessionUsage } from '../dialects/session-usage.ts';
 import { createAnswerText, type LiveEventBody } from './answer-text.ts';
@@ -18,8 +19,8 @@ export interface ProjectedTurn {
   /** Asks the person. */
   approve(request: PermissionPrompt): Promise<PermissionResolution>;
   readonly signal: AbortSignal;
-  /** Hears which files of the folder the agent has changed, as paths from there. */
-  noteChanges?(paths: readonly string[]): void;
+  /** Hears which files of the folder the agent has changed, as paths from there, and how. */
+  noteChanges?(paths: readonly string[], edits: readonly ToldEdit[]): void;
 }
 
 export interface ProjectionOptions {
@@ -49,8 +50,12 @@ export function createTurnProjection(turn: ProjectedTurn, options: ProjectionOpt
   const publishLive = (event: LiveEventBody): void => turn.publishLive?.(event);
   const shared = { agentId, rows, publishLive, createId, now };
   const text = createAnswerText({ ...shared, metadataKey: dialect.metadataKey });
-  const noteChanges = (paths: readonly string[]): void => turn.noteChanges?.(paths);
-  const toolCalls = createToolCalls({ ...options, ...shared, text, noteChanges });
+  const toolCalls = createToolCalls({
+    ...options,
+    ...shared,
+    text,
+    noteChanges: (paths, edits) => turn.noteChanges?.(paths, edits),
+  });
   const activity = createActivityMessage({ ...shared, text });
   const totals = createTurnTotals(options.priorUsage);
   /** The newest presentation of the session, while it waits to be written. */

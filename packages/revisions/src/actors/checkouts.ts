@@ -14,6 +14,7 @@ import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows
 import type { CutOfTurn } from '../workflows/facts.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
 import type { Adoption } from './adoption.ts';
+import type { AgentsEdits } from './agents-edits.ts';
 import { isStill, type AgentSteps, type PersonsEdits, type SeenSteps } from './agent-steps.ts';
 import type { BranchPlaces } from './branch-places.ts';
 import { createHandles } from './handles.ts';
@@ -51,6 +52,7 @@ export interface CheckoutEffectsOptions {
   readonly recording: Recording;
   readonly leases: Leases;
   readonly agentSteps: AgentSteps;
+  readonly agentsEdits: Pick<AgentsEdits, 'ownParts'>;
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
   readonly withFence: Fences;
@@ -200,9 +202,17 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       paths.push(...left.filter((from) => !paths.includes(from)));
     }
     if (turnCut === 'base') await leases.writeLease({ ...own, othersPaths: paths });
+    const shared = files.with(itemsAt(before, paths));
+    const parts = await options.agentsEdits.ownParts({
+      before,
+      files: shared,
+      runId: own.runId,
+      others: others.map(({ runId }) => runId),
+    });
+    paths.push(...parts.keys());
     if (paths.length === 0) return undefined;
     const { chatId, turnId, runId, attempt } = other;
-    const tree = files.with(itemsAt(before, paths));
+    const tree = shared.with(parts);
     return { tree, paths, leftTo: { chatId, turnId, runId, attempt } };
   };
 

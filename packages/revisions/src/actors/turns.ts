@@ -5,6 +5,7 @@ import type { RevisionProvenance, TurnCut } from '../contract/provenance.ts';
 import { placeOf, rootOf } from '../saving/places.ts';
 import type { TurnEffects } from '../workflows/effects.ts';
 import type { AgentSteps } from './agent-steps.ts';
+import type { AgentsEdits } from './agents-edits.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
 
@@ -13,6 +14,7 @@ export interface TurnEffectsOptions {
   readonly leases: Leases;
   readonly withFence: Fences;
   readonly agentSteps: Pick<AgentSteps, 'begin' | 'forget' | 'joinOutside'>;
+  readonly agentsEdits: Pick<AgentsEdits, 'forget'>;
   /** Names this host as the owner of the leases that it writes. */
   readonly runMark: string;
 }
@@ -22,7 +24,7 @@ const maximumRevisionsSince = 500;
 
 /** Gives checkouts to the turns of agents. */
 export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
-  const { port, leases, withFence, agentSteps, runMark } = options;
+  const { port, leases, withFence, agentSteps, agentsEdits, runMark } = options;
   return {
     async takeCheckout({ key, checkoutId, branch: wanted, request, isOutside }) {
       const find = async () => {
@@ -97,6 +99,7 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
     async retireLease({ key }) {
       const before = await leases.readLeases();
       await leases.retireLease(key);
+      agentsEdits.forget(key.runId);
       const ended = before.find(({ runId }) => runId === key.runId)?.checkoutId;
       const isFree = !before.some((one) => one.checkoutId === ended && one.runId !== key.runId);
       if (ended !== undefined && isFree) await agentSteps.forget(ended);

@@ -23,7 +23,7 @@ import { admitCodeOf, admitMessage, type PlaceIntent } from './admission.ts';
 import { createHolderWatches } from './holder-watches.ts';
 import { createSettlementFeed } from './settlement-feed.ts';
 import type { SettlementRowOptions } from './settlements.ts';
-import { createWorkplaces, type TurnWorkplaces } from './workplaces.ts';
+import { createWorkplaces, type TurnWorkplaces, type WorkplacesOptions } from './workplaces.ts';
 
 /** Somebody may switch branches just then, and just as a folder is made for this one. */
 const longestSearch = 5; // places
@@ -33,6 +33,7 @@ export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
   readonly leases: Leases;
   readonly marks: Pick<RunMarks, 'isFree'>;
   readonly executions: Pick<TurnExecutions, 'close'> & NotedSteps;
+  readonly agentsEdits: WorkplacesOptions<Tools>['agentsEdits'];
   readonly placeIntent: PlaceIntent;
   readonly sharing: ChatSharing;
   readonly workplaces: TurnWorkplaces<Tools>;

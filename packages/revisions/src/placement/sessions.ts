@@ -39,7 +39,10 @@ export function createTurnSessions(options: TurnSessionsOptions): TurnSessions {
   let session = new AbortController();
   return {
     executions,
-    noteMove: executions.noteMove,
+    noteMove(checkoutId, move) {
+      options.agentsEdits.move(move);
+      return executions.noteMove(checkoutId, move);
+    },
     placement(workplaces) {
       session.abort();
       session = new AbortController();

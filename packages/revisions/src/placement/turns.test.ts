@@ -11,6 +11,7 @@ import {
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
+import { serializeParameterRecord } from '@zorlen/parameters';
 import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -232,6 +233,34 @@ test('of agents that change the values of one model each, each turn has those of
     expect(await rowOf(key)).toMatchObject({ changedPaths: [recordOf(key)] });
   }
   expect(titles()).toHaveLength(3);
+  await revisions.close();
+});
+
+test('of agents that change values of the same model, each turn has those that its own has changed', async () => {
+  const { folder, git, write } = createProject();
+  const { revisions, port, admit, views } = await open(folder);
+  const path = '.qiv/parameters/part.ts.json';
+  mkdirSync(join(folder, '.qiv/parameters'));
+  const values: Record<string, number> = {};
+  for (const [runId, name] of [
+    ['a', 'wall'],
+    ['b', 'height'],
+    ['a', 'corner'],
+  ] as const) {
+    if (!views.has(runId)) await admit(keyOf(runId));
+    const setValue = async () => {
+      values[name] = 4;
+      const groups = { default: { values } };
+      const record = serializeParameterRecord({ activeGroup: 'default', groups });
+      write(path, new TextDecoder().decode(record));
+    };
+    await views.get(runId)!.during(setValue, 'part.ts');
+  }
+  const valuesSaved = () => JSON.parse(git('show', `HEAD:${path}`)).groups.default.values;
+  await port.complete({ requestId: 'c', key: keyOf('a'), cut: true });
+  expect(valuesSaved()).toEqual({ wall: 4, corner: 4 });
+  await port.complete({ requestId: 'd', key: keyOf('b'), cut: true });
+  expect(valuesSaved()).toEqual(values);
   await revisions.close();
 });
 

@@ -1,5 +1,6 @@
 import type { TurnKey, TurnPlacement } from '@zorlen/types';
 import type { EndStep, FileStep } from '../actors/agent-steps.ts';
+import type { AgentsEdits } from '../actors/agents-edits.ts';
 import type { NotedSteps } from '../actors/executions.ts';
 import type { CheckoutRecord, TurnFact } from '../workflows/facts.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
@@ -25,6 +26,7 @@ export interface WorkplacesOptions<Tools> {
   /** Tells what a tool does in a checkout from what the person does there. */
   readonly beginStep: (checkoutId: string, step?: FileStep) => Promise<EndStep>;
   readonly executions: NotedSteps;
+  readonly agentsEdits: Pick<AgentsEdits, 'begin' | 'told' | 'move'>;
   /** Hears when an attempt changes files for the first time. */
   readonly changed: (key: TurnKey, checkoutId: string) => void;
 }
@@ -40,6 +42,7 @@ export function createWorkplaces<Tools>({
   workplaces,
   beginStep,
   executions,
+  agentsEdits,
   changed,
 }: WorkplacesOptions<Tools>) {
   const open = new Map<string, Workplace<Tools>>();
@@ -68,7 +71,12 @@ export function createWorkplaces<Tools>({
           },
           async begin({ step, paths }) {
             await executions.noteStep(key, paths);
-            return beginStep(checkoutId, step);
+            const endStep = await beginStep(checkoutId, step);
+            const endEdit = await agentsEdits.begin(key.runId, checkout, paths ?? []);
+            return async (written) => {
+              if (written || !step) await endEdit(written); // a write may have been refused
+              await endStep(written);
+            };
           },
         });
       const mode = kind === 'live' ? 'direct' : 'candidate';
@@ -81,7 +89,10 @@ export function createWorkplaces<Tools>({
         mode,
         root,
         tools: workplaces.open({ key, mode, root, view, ...(branch !== undefined && { branch }) }),
-        noteChanges: (paths) => executions.noteStep(key, paths),
+        async noteChanges(paths, edits = []) {
+          if (open.has(id)) await agentsEdits.told(key.runId, checkout, edits);
+          await executions.noteStep(key, paths);
+        },
       };
       open.set(id, { placement, view, hasChanged: known?.hasChanged ?? false });
       return placement;

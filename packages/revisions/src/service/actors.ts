@@ -4,6 +4,7 @@ import { openFolderLinks, qivPathPolicy } from '@zorlen/filesystem';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import type { FileSystemProvider, ParameterRecord, ProjectDecisions } from '@zorlen/types';
 import { createAgentSteps } from '../actors/agent-steps.ts';
+import { createAgentsEdits } from '../actors/agents-edits.ts';
 import { createAdoption } from '../actors/adoption.ts';
 import { createBranchPlaces } from '../actors/branch-places.ts';
 import { createChats } from '../actors/chats.ts';
@@ -138,6 +139,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     cloud,
     ...(options.forgetPassword && { forgetPassword: options.forgetPassword }),
     agentSteps,
+    agentsEdits: createAgentsEdits({ port, filesOf, mergeOptions }),
     adoption: createAdoption(port),
     transfers: createTransfers(),
     chats: createChats({ port, files, identity, operations, warn }),

@@ -1,0 +1,196 @@
+// Knows what agents have changed in texts and saved values. So where several have changed the same file, the turn that ends
+// first leaves the others' changes to theirs.
+
+import { codeOf, isAtOrBelow } from '@zorlen/core';
+import type { FileMode, FileSystemProvider, ToldEdit } from '@zorlen/types';
+import { isIgnoreRules } from '../capture/ignored-paths.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import type { ImmutableRevisionTree, TreeItem } from '../contract/tree.ts';
+import { attributesFileName } from '../large-objects/attributes.ts';
+import { isSameItem } from '../merge/compare.ts';
+import { withContentsAt } from '../merge/deferred.ts';
+import { decodeText } from '../merge/text.ts';
+import { placeOf } from '../saving/places.ts';
+import type { CheckoutRecord } from '../workflows/facts.ts';
+import type { MovedFiles } from './persons-edits.ts';
+import { withText, withTyped, type TypedEdit, type TypedOptions } from './typed-edits.ts';
+
+export interface AgentsEditsOptions extends TypedOptions {
+  readonly port: Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readContents'>;
+  readonly filesOf: (place: Place) => Pick<FileSystemProvider, 'readFile'>;
+}
+
+type Place = Pick<CheckoutRecord, 'id' | 'root'>;
+
+interface AgentsEdit extends TypedEdit {
+  readonly runId: string;
+}
+
+/** Ends a change. Where the tool has written a file by itself, it tells what. */
+export type EndEdit = (written?: Uint8Array) => Promise<void>;
+
+/** The files as they were and as they are, and the runs of the agents who have changed them. */
+export interface SharedFiles {
+  readonly before: ImmutableRevisionTree;
+  readonly files: ImmutableRevisionTree;
+  readonly runId: string;
+  readonly others: readonly string[];
+}
+
+export type AgentsEdits = ReturnType<typeof createAgentsEdits>;
+
+/** Longer texts are saved with the turn that ends first: each change would take as much memory as they do. */
+const longestText = 256 * 1024; // UTF-16 code units
+
+export function createAgentsEdits(options: AgentsEditsOptions) {
+  const { port, filesOf } = options;
+  /** In their order. After a kill, nobody knows them any more. */
+  let edits: readonly AgentsEdit[] = [];
+
+  const note = (edit: AgentsEdit): void => {
+    const { runId, path, before, after } = edit;
+    if (before === after || Math.max(before?.length ?? 0, after.length) > longestText) return;
+    const last = edits.findLast((one) => one.path === path);
+    if (last?.runId === runId && last.after === after) return; // it was told twice
+    const isNext = last?.runId === runId && last.after === before;
+    edits = isNext
+      ? edits.map((one) => (one === last ? { ...edit, before: last.before } : one))
+      : [...edits, edit];
+  };
+
+  /** Null where there is no file, and nothing where it has no text. */
+  const textIn = async (place: Place, path: string): Promise<string | null | undefined> => {
+    try {
+      return decodeText(await filesOf(place).readFile(path));
+    } catch (error) {
+      return codeOf(error) === 'ENOENT' ? null : undefined;
+    }
+  };
+
+  const isSaved = async ({ id }: Place, path: string): Promise<boolean> => {
+    const { baseRevisionId: head } = await placeOf(port, id);
+    return head !== undefined && (await port.listTree(head, { paths: [path] })).length > 0;
+  };
+
+  const textAt = async (tree: ImmutableRevisionTree, path: string): Promise<string | undefined> => {
+    const file = (await withContentsAt(port, tree, [path])).file(path);
+    return file && !file.largeObject ? decodeText(file.content) : undefined;
+  };
+
+  /** What the turn's own agent has made of a file that others have changed, too. */
+  const ownPartOf = async (
+    path: string,
+    { before, files, runId, others }: SharedFiles,
+  ): Promise<TreeItem | undefined> => {
+    const [then, now] = [before.item(path), files.item(path)];
+    const was = then ? await textAt(before, path) : '';
+    const after = await textAt(files, path);
+    if (was === undefined || after === undefined) return now;
+    const start = then ? before : withText(before, path, '');
+    let [own, all] = [start, start];
+    const told = edits.filter((edit) => {
+      return edit.path === path && (edit.runId === runId || others.includes(edit.runId));
+    });
+    for (const edit of told) {
+      all = await withTyped(options, all, edit, files);
+      if (edit.runId === runId) own = await withTyped(options, own, edit, files);
+    }
+    const known = new Set([...linesOf(was), ...told.flatMap(addedLines)]);
+    if (linesOf(after).some((line) => !known.has(line))) {
+      // What nobody tells, such as a command's lines, goes with the turn that ends first.
+      const before = (await textAt(all, path)) ?? '';
+      own = await withTyped(options, own, { path, before, after }, files);
+    }
+    const part = await textAt(own, path);
+    if (part === was) return then;
+    const isBroken = path.endsWith('.json') && isJson(after) && !isJson(part);
+    return isBroken ? now : { content: own.get(path)!, mode: now!.mode as FileMode };
+  };
+
+  return {
+    /** A tool is about to change these files. */
+    async begin(runId: string, place: Place, paths: readonly string[]): Promise<EndEdit> {
+      const texts = await Promise.all(paths.map((path) => textIn(place, path)));
+      return async (written) => {
+        for (const [at, path] of paths.entries()) {
+          const before = texts[at];
+          const after = written ? decodeText(written) : await textIn(place, path);
+          if (before !== undefined && typeof after === 'string')
+            note({ runId, path, before, after });
+        }
+      };
+    },
+
+    /** Another maker's agent tells what it has changed. */
+    async told(runId: string, place: Place, told: readonly ToldEdit[]): Promise<void> {
+      for (const [path, parts] of Map.groupBy(told, (edit) => edit.path)) {
+        const after = await textIn(place, path);
+        if (typeof after !== 'string') continue;
+        const before = textBefore(after, parts);
+        // Some tell of a file that they have written anew as if they had made it.
+        const isKnown = before === null ? !(await isSaved(place, path)) : before !== undefined;
+        if (isKnown) note({ runId, path, before: before!, after });
+      }
+    },
+
+    /** The files that others have changed, too, as far as the turn's own agent has made them. */
+    async ownParts(shared: SharedFiles): Promise<ReadonlyMap<string, TreeItem | undefined>> {
+      const { before, files, others } = shared;
+      const paths = edits.flatMap(({ runId, path }) => (others.includes(runId) ? path : []));
+      const parts = new Map<string, TreeItem | undefined>();
+      for (const path of new Set(paths)) {
+        const now = files.item(path);
+        const isWhole = path === attributesFileName || isIgnoreRules(path); // all files depend on them
+        if (isWhole || !now || isSameItem(before.item(path), now)) continue;
+        const part = await ownPartOf(path, shared);
+        if (!isSameItem(part, now)) parts.set(path, part);
+      }
+      return parts;
+    },
+
+    /** The person gives a file or a folder another name. */
+    move({ from, to }: MovedFiles): void {
+      edits = edits.map((edit) => {
+        const isMoved = isAtOrBelow(edit.path, from);
+        return isMoved ? { ...edit, path: to + edit.path.slice(from.length) } : edit;
+      });
+    },
+
+    /** The run's changes are saved. */
+    forget(runId: string): void {
+      edits = edits.filter((edit) => edit.runId !== runId);
+    },
+  };
+}
+
+/** The text before its parts were put in place. Nothing where somebody has changed them since, or it has them twice. */
+function textBefore(now: string, parts: readonly ToldEdit[]): string | null | undefined {
+  let text = now;
+  for (const { before, after } of parts.toReversed()) {
+    if (before === null) return after === now ? null : undefined;
+    const at = text.indexOf(after);
+    if (after === '' || at === -1 || text.includes(after, at + 1)) return undefined;
+    text = text.slice(0, at) + before + text.slice(at + after.length);
+  }
+  return text;
+}
+
+function addedLines({ before, after }: TypedEdit): string[] {
+  const old = new Set(linesOf(before ?? ''));
+  return linesOf(after).filter((line) => !old.has(line));
+}
+
+/** Without their ends, which may be others in revisions than on the disk. */
+function linesOf(text: string): string[] {
+  return text.split(/\r?\n/);
+}
+
+/** Each line of a list in JSON but the last one ends in a comma, so a part of them may be none. */
+function isJson(text: string | undefined): boolean {
+  try {
+    JSON.parse(text ?? '');
+    return true;
+  } catch {
+    return false;
+  }
+}
