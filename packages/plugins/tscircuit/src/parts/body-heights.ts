@@ -45,6 +45,7 @@ export function bodyHeightOf(
     usual,
     isGuess:
       name.startsWith('electrolytic') ||
+      isWide(name) ||
       (usual === undefined && (!flat.test(name) || ftype === 'simple_inductor')),
   };
 }
@@ -70,11 +71,21 @@ export function isRightAngled(footprint: string): boolean {
   return /^\s*pinrow.*_rightangle/i.test(footprint);
 }
 
+/** Whether legs stand as far apart as those of boards with a chip on them, such as an Arduino Nano. */
+function isWide(name: string): boolean {
+  return /^dip.*_wide/.test(name) || (name.startsWith('dip') && (sizeIn(name, 'w') ?? 0) > 11);
+}
+
 /** Millimetres between two pins. */
 function pitchIn(name: string): number {
-  const [, size, unit = 'mm'] = /_p(\d*\.?\d+)(in|mil)?/.exec(name) ?? [];
+  return sizeIn(name, 'p') ?? 2.54;
+}
+
+function sizeIn(name: string, letter: 'p' | 'w'): number | undefined {
+  const [, size, unit = 'mm'] =
+    new RegExp(String.raw`_${letter}(\d*\.?\d+)(in|mil)?`).exec(name) ?? [];
   const factor = { mm: 1, in: 25.4, mil: 0.0254 }[unit]!;
-  return size === undefined ? 2.54 : Number((Number(size) * factor).toFixed(3));
+  return size === undefined ? undefined : Number((Number(size) * factor).toFixed(3));
 }
 
 type Heights = readonly (readonly [name: RegExp, height: number])[];

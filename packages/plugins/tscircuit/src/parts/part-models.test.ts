@@ -170,6 +170,8 @@ test('parts are as high as their data sheets say, or told to be guessed', async 
     ['chip', { footprint: 'lqfp100' }, 1.6],
     ['capacitor', { capacitance: '10uF', footprint: 'axial_p20mm' }, 2.7], // some have 10 mm
     ['resistor', { resistance: '10k', footprint: 'radial_p3.5' }, 10], // no capacitor
+    ['chip', { footprint: 'dip24_w15.24mm' }, 3.7], // boards such as an Arduino Nano are higher
+    ['chip', { footprint: 'dip28_w0.3in' }, 3.7],
   ];
   const compiler = await loadCompiler();
   const { createElement } = compiler.react;
@@ -188,7 +190,7 @@ test('parts are as high as their data sheets say, or told to be guessed', async 
   );
   expect(heights).toEqual(parts.flatMap(([, , height]) => height ?? []));
   expect(prepared.issues.map(({ message }) => message)).toEqual([
-    'How high these parts are in 3-D is a guess: P6, P7, P8, P13, P14. Look into their data sheets before you build a case.',
+    'How high these parts are in 3-D is a guess: P6, P7, P8, P13, P14, P15. Look into their data sheets before you build a case.',
   ]);
 });
 
