@@ -9,6 +9,12 @@ const needlessWarnings = new Set([
   'source_unnamed_trace_warning',
 ]);
 
+/** What the compiler doesn't tell of the way out. */
+const waysOut: Readonly<Record<string, string>> = {
+  pcb_component_outside_board_error:
+    'If it has to reach over the edge, as levers and plugs do, give it allowOffBoard.',
+};
+
 /** The compiler knows it by name, and Qiv doesn't bring it. */
 export const missingSpiceEngine = 'ngspice';
 
@@ -17,17 +23,35 @@ export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
   const issues = circuitJson.flatMap((element) => {
     const { type } = element;
     if (needlessWarnings.has(type)) return [];
+    if (isWrongGuessOfSide(element, circuitJson)) return [];
     const isError = type.endsWith('_error') || 'error_type' in element;
     if (!isError && !type.endsWith('_warning') && !('warning_type' in element)) return [];
     const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;
     const details = { elementType: type, ...placesOf(element) };
+    const message = withoutCounts(textAt(element, 'message') ?? type);
     return createIssue(
-      withoutCounts(textAt(element, 'message') ?? type),
+      waysOut[type] ? `${message} ${waysOut[type]}` : message,
       isError && isFatal ? 'error' : 'warning',
       details,
     );
   });
   return [...missingFootprintIssues(circuitJson, issues), ...issues];
+}
+
+/**
+ * The compiler guesses by its print from which side a connector takes its cable, and tells to turn the part. Cables of
+ * these come from above.
+ */
+function isWrongGuessOfSide(
+  { type, pcb_component_id: id, message }: CircuitElement,
+  circuitJson: CircuitJson,
+): boolean {
+  if (type !== 'pcb_connector_not_in_accessible_orientation_warning') return false;
+  const [part] = elementsOf(circuitJson, 'cad_component').filter(
+    ({ pcb_component_id }) => pcb_component_id === id,
+  );
+  const footprint = textAt(part, 'footprinter_string') ?? '';
+  return /is inferred/.test(String(message)) && /^jst\d|^kicad:.*_Vertical/.test(footprint);
 }
 
 /**

@@ -269,7 +269,9 @@ test('a board is routed though a part lies over its edge, and with routers that 
       </board>
     )`);
     expect(elementsOf(handle.circuitJson, 'pcb_trace')).toHaveLength(2);
-    expect(problems).toContainEqual(expect.stringMatching(/^error: Component J1 extends outside/));
+    expect(problems).toContainEqual(
+      expect.stringMatching(/^error: Component J1 extends outside .* give it allowOffBoard\.$/),
+    );
     expect(problems.join()).not.toMatch(/autorout|not connected/i);
   }
 });
@@ -591,6 +593,19 @@ test('pins that the board has no pad for are told, and crystals with a case have
     ({ port_hints: hints }) => Array.isArray(hints) && hints.includes('X2'),
   );
   expect(end).toMatchObject({ pin_number: 3 });
+});
+
+test('only connectors that take their cable from the side are told to face the edge', async () => {
+  const { problems } = await evaluate(`() => (
+    <board width="60mm" height="40mm" routingDisabled>
+      <connector name="J1" footprint="jst3_ph" pcbX={-25} pcbRotation={90} />
+      <connector name="J2" footprint="kicad:Connector_JST/JST_PH_B2B-PH-K_1x02_P2.00mm_Vertical" pcbY={15} />
+      <connector name="J3" footprint="kicad:Connector_JST/JST_PH_S2B-PH-K_1x02_P2.00mm_Horizontal" pcbY={-15} />
+      <connector name="J4" footprint="kicad:Connector_JST/JST_PH_S2B-PH-K_1x02_P2.00mm_Horizontal" pcbX={25} />
+    </board>
+  )`);
+  const told = problems.filter((problem) => problem.includes('accessible from the board edge'));
+  expect(told).toEqual([expect.stringContaining('J4 is inferred')]);
 });
 
 test('parts have the values that people write, and those that the compiler misreads are told', async () => {
