@@ -2,7 +2,7 @@ import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
 import { withAllSupplyPins } from './connections.ts';
 import { readableLengths } from './lengths.ts';
-import { pinsOf } from './pins.ts';
+import { pinsOf, potentiometerPins } from './pins.ts';
 import { readableQuantities } from './quantities.ts';
 
 /** The library in which the compiler looks for a footprint that the circuit has imported from a file. */
@@ -42,6 +42,7 @@ function adaptProperties(type: string, written: unknown): unknown {
   return {
     ...getOwn(longTraces, type),
     ...(typeof footprint === 'string' && pinsOf(type, footprint)),
+    ...(type === 'potentiometer' && potentiometerPins(properties)),
     ...withAddresses(properties),
     ...withAllSupplyPins(properties),
     ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),

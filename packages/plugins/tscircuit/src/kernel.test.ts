@@ -595,6 +595,26 @@ test('pins that the board has no pad for are told, and crystals with a case have
   expect(end).toMatchObject({ pin_number: 3 });
 });
 
+test('a potentiometer is drawn with all that it is connected to', async () => {
+  const pads = [1, 2, 3].map(
+    (pin) => `<platedhole shape="circle" holeDiameter="1mm" outerDiameter="2mm"
+      pcbX={${pin * 2.5}} portHints={['pin${pin}']} />`,
+  );
+  for (const footprint of ['"pinrow3"', `{<footprint>${pads.join('')}</footprint>}`]) {
+    const { handle } = await evaluate(`() => (
+      <board width="20mm" height="20mm" routingDisabled>
+        <potentiometer name="RV1" maxResistance="10k" footprint=${footprint}
+          connections={{ pin1: 'net.VCC', pin2: 'net.LEVEL', pin3: 'net.GND' }} />
+      </board>
+    )`);
+    const sides = elementsOf(handle.circuitJson, 'schematic_port').map((port) => [
+      port['pin_number'],
+      port['facing_direction'],
+    ]);
+    expect(Object.fromEntries(sides)).toEqual({ 1: 'left', 2: 'down', 3: 'right' });
+  }
+});
+
 test('only connectors that take their cable from the side are told to face the edge', async () => {
   const { problems } = await evaluate(`() => (
     <board width="60mm" height="40mm" routingDisabled>

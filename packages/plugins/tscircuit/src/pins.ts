@@ -1,4 +1,4 @@
-import type { PlainRecord } from '@zorlen/core';
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { CircuitComponent } from '../libraries/index.js';
 import type { CircuitElement } from './circuit-json.ts';
 import { doubtfulSizeOf } from './parts/compiler-footprints.ts';
@@ -32,6 +32,14 @@ export function pinsOf(type: string, footprint: string): PlainRecord | undefined
     return pins && { pinLabels: pins[type] };
   }
   return undefined;
+}
+
+/** Without being told, the compiler draws two legs, and nothing of what the third is connected to. */
+export function potentiometerPins({ connections, footprint }: PlainRecord): PlainRecord {
+  const hasThird =
+    (isPlainRecord(connections) && 'pin3' in connections) ||
+    (typeof footprint === 'string' && /^(?:potentiometer|pinrow3)(?:_|$)/.test(footprint));
+  return hasThird ? { pinVariant: 'three_pin' } : {};
 }
 
 const cathodeFirst = { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] };
