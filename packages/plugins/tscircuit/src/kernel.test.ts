@@ -796,6 +796,28 @@ test('tells where holes belong over lights and buttons that are placed by their 
   ]);
 });
 
+test('tells the middle of a key whose legs are at one side, if its footprint tells that', async () => {
+  const evaluateKey = (room: string) =>
+    evaluate(`() => (
+      <board width="40mm" height="30mm" routingDisabled>
+        <pushbutton name="S1" pcbRotation={90} footprint={
+          <footprint>
+            <platedhole shape="circle" holeDiameter="1.5mm" outerDiameter="2.2mm" portHints={['1']} />
+            <platedhole shape="circle" holeDiameter="1.5mm" outerDiameter="2.2mm" portHints={['2']} pcbX={-6.35} pcbY={-2.54} />
+            <hole diameter="4mm" pcbX={-2.54} pcbY={-5.08} />
+            ${room}
+          </footprint>
+        } />
+      </board>
+    )`);
+  const room = '<courtyardrect width="14mm" height="13mm" pcbX={-2.54} pcbY={-5.08} />';
+  const [told, untold] = await Promise.all([room, ''].map(evaluateKey));
+  expect(told!.problems.filter((problem) => problem.includes('first leg'))).toEqual([
+    'warning: These parts are placed by their first leg. A case needs its holes over their middles: S1 at 5.08, -2.54.',
+  ]);
+  expect(untold!.problems.join()).not.toContain('first leg');
+});
+
 test('holes with corners turn with their part', async () => {
   const { handle } = await evaluate(`() => (
     <board width="60mm" height="30mm" routingDisabled>
