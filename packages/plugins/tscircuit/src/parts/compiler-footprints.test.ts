@@ -91,14 +91,20 @@ test.for<[name: string, ...places: [number, number][]]>([
   }
 });
 
-test('legs of capacitors and LEDs go through their holes, unless the circuit has its own', () => {
-  const holesOf = (name: string) =>
-    footprinter
-      .string(name)
-      .soup()
-      .flatMap((pad) => numberAt(pad, 'hole_diameter') ?? []);
-  const names = ['radial_p2mm', 'radial_p5mm', 'radial_p10mm', 'radial_p2mm_id0.6mm'];
-  expect(names.map((name) => holesOf(name)[0])).toEqual([0.9, 0.8, 1, 0.6]);
+test.for([
+  ['radial_p2mm', 0.9],
+  ['radial_p5mm', 0.8],
+  ['radial_p10mm', 1],
+  ['radial_p2mm_id0.6mm', 0.6],
+  ['dip24', 0.8],
+  ['dip24_w15.24mm', 1], // the pins of a header measure 0.9 mm from corner to corner
+  ['dip40', 1],
+  ['dip24_w15.24mm_id0.8mm', 0.8],
+  ['to220', 1.1],
+] as const)('legs go through the holes of "%s", unless the circuit has its own', ([name, hole]) => {
+  const pads = footprinter.string(name).soup();
+  const holes = pads.flatMap((pad) => numberAt(pad, 'hole_diameter') ?? []);
+  expect([...new Set(holes)]).toEqual([hole]);
 });
 
 test('a battery connector is printed as it stands, its open side below its pins', () => {

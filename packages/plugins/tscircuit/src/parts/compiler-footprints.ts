@@ -150,19 +150,42 @@ function withRowsDownwards(elements: CircuitJson): CircuitJson {
   );
 }
 
-/** The compiler makes holes of "radial" as wide as a quarter of the distance between the legs. */
+/** Makes holes that legs go through, where the circuit doesn't tell their size. */
 function withUsualDrills(
   elements: CircuitJson,
-  { fn, id }: ReturnType<FootprintDefinition['params']>,
-) {
-  const isOwn = id !== undefined && Number.parseFloat(String(id)) !== 0.8; // it takes 0.8 for no size
-  if (fn !== 'radial' || isOwn) return elements;
+  { fn, id, od }: ReturnType<FootprintDefinition['params']>,
+): CircuitJson {
+  const isOwn = id !== undefined && !(fn === 'radial' && Number.parseFloat(String(id)) === 0.8); // it takes 0.8 for no size
+  if (isOwn || (fn !== 'radial' && od !== undefined)) return elements;
+  const places = elements.flatMap((pad) => (pad['port_hints'] && isPoint(pad) ? [pad.x] : []));
+  const width = Math.max(...places) - Math.min(...places);
   return elements.map((element) => {
     const hole = numberAt(element, 'hole_diameter');
-    if (hole === undefined || (hole >= 0.8 && hole <= 1.2)) return element;
-    const [hole_diameter, outer_diameter] = hole < 0.8 ? [0.9, 1.6] : [1, 2];
-    return { ...element, hole_diameter, outer_diameter };
+    const [drill, ring] = (hole !== undefined && usualDrillOf(fn, hole, width)) || [];
+    if (drill === undefined) return element;
+    const isSquare = element['rect_pad_width'] !== undefined;
+    return {
+      ...element,
+      hole_diameter: drill,
+      ...(isSquare ? { rect_pad_width: ring, rect_pad_height: ring } : { outer_diameter: ring }),
+    };
   });
+}
+
+type Drill = readonly [hole: number, ring: number];
+
+function usualDrillOf(family: unknown, hole: number, width: number): Drill | undefined {
+  switch (family) {
+    case 'radial': // a quarter of the distance between the legs
+      if (hole >= 0.8 && hole <= 1.2) return undefined;
+      return hole < 0.8 ? [0.9, 1.6] : [1, 2];
+    case 'dip': // boards such as an Arduino Nano stand on headers, whose pins are thicker than a chip's legs
+      return hole === 0.8 && width > 11 ? [1, 1.7] : undefined;
+    case 'to220':
+      return hole === 1 ? [1.1, 1.9] : undefined;
+    default:
+      return undefined;
+  }
 }
 
 /** What to compare where a footprint's name leaves its size open, and the compiler has one that many parts don't have. */
