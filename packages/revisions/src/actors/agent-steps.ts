@@ -23,6 +23,7 @@ import {
   isTyped,
   meet,
   savedPartOf,
+  wholeAfter,
   withEdit,
   withMove,
   type PersonsEdit,
@@ -244,7 +245,9 @@ export function createAgentSteps(options: AgentStepsOptions) {
       const isNext =
         isTyped(edit) && isTyped(last) && last.after === edit.before && !work.isLookedAt;
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
-      void setTyped(work, [...before, isNext ? { ...edit, before: last.before } : edit]);
+      const whole = 'from' in edit ? wholeAfter(work.typed, edit) : undefined;
+      const next = isNext ? { ...edit, before: last.before } : edit;
+      void setTyped(work, [...before, next, ...(whole ? [whole] : [])]);
       return true;
     },
 

@@ -5,6 +5,7 @@ import { isAtOrBelow } from '@zorlen/core';
 import { qivPathPolicy, type PersonsChange } from '@zorlen/filesystem';
 import type { ImmutableRevisionTree, TreeItem } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
+import { readLfsPointer } from '../large-objects/pointer.ts';
 import { isSameItem } from '../merge/compare.ts';
 import { decodeText } from '../merge/text.ts';
 import { isLeftOut, type LeftOutOptions } from '../saving/left-out.ts';
@@ -63,6 +64,25 @@ export function savedPartOf(
   return 'whole' in edit ? { whole: places } : edit;
 }
 
+/** Files that count as the person's as they are do so under their new names, too. */
+export function wholeAfter(
+  edits: readonly PersonsEdit[],
+  move: MovedFiles,
+): WholeFiles | undefined {
+  let places: string[] = [];
+  for (const edit of [...edits, move]) {
+    if ('whole' in edit) places.push(...edit.whole);
+    else if ('from' in edit) places = places.flatMap((place) => placesAfter(place, edit));
+  }
+  const whole = places.filter((place) => isAtOrBelow(place, move.to));
+  return whole.length > 0 ? { whole: Array.from(new Set(whole)) } : undefined;
+}
+
+function placesAfter(place: string, { from, to }: MovedFiles): string[] {
+  if (isAtOrBelow(place, from)) return [to + place.slice(from.length)];
+  return isAtOrBelow(from, place) ? [place, to] : [place];
+}
+
 /** The paths at and below which an edit changes something. */
 export function placesOfEdit(edit: PersonsEdit): readonly string[] {
   if ('path' in edit) return [edit.path];
@@ -90,8 +110,12 @@ export async function withEdit(
   files: ImmutableRevisionTree,
 ): Promise<ImmutableRevisionTree> {
   if (isTyped(edit)) {
-    if (await isLeftOut(options, files, edit.path)) return tree;
-    return withTyped(options, tree, edit, files);
+    const { path } = edit;
+    if (await isLeftOut(options, files, path)) return tree;
+    const content = files.get(path);
+    return content && readLfsPointer(content) // the text lies beside the commits
+      ? withWhole(tree, { whole: [path] }, files)
+      : withTyped(options, tree, edit, files);
   }
   if ('from' in edit) {
     const isKept = hasAny(files, edit.to) || !(await isLeftOut(options, files, edit.to));

@@ -27,7 +27,10 @@ export interface TypedOptions {
   readonly mergeOptions: MergeOptions;
 }
 
-/** The tree with the edit, in the form that the text has there or else in the folder's files. */
+/**
+ * The tree with the edit, in the form that the text has there or else in the folder's files. What nobody else has changed is the
+ * folder's file, with its own line ends and rights.
+ */
 export async function withTyped(
   options: TypedOptions,
   tree: ImmutableRevisionTree,
@@ -35,7 +38,12 @@ export async function withTyped(
   files: ImmutableRevisionTree,
 ): Promise<ImmutableRevisionTree> {
   const texts = await textsWith(options, tree, edit, files);
-  return texts ? withText(tree, edit.path, texts.edited) : tree;
+  if (!texts) return tree;
+  const { edited, found } = texts;
+  const isAsFound = found !== undefined && plain(edited) === plain(found);
+  return isAsFound
+    ? tree.with(new Map([[edit.path, files.item(edit.path)]]))
+    : withText(tree, edit.path, edited);
 }
 
 /** Whether the edit stands in the files. */
@@ -48,13 +56,19 @@ export async function hasTyped(
   return texts?.edited === texts?.ours;
 }
 
-/** The text in the tree, and the same with the edit. Nothing where there is another kind of file. */
+interface Texts {
+  readonly ours: string;
+  readonly edited: string;
+  readonly found?: string | undefined;
+}
+
+/** The text in the tree, the same with the edit, and that in the folder. Nothing where there is another kind of file. */
 async function textsWith(
   { port, mergeOptions }: TypedOptions,
   tree: ImmutableRevisionTree,
   { path, before, after }: TypedEdit,
   files: ImmutableRevisionTree,
-): Promise<{ readonly ours: string; readonly edited: string } | undefined> {
+): Promise<Texts | undefined> {
   const file = (await withContentsAt(port, tree, [path])).file(path);
   const ours = file ? decodeText(file.content) : '';
   if (ours === undefined) return undefined;
@@ -65,13 +79,14 @@ async function textsWith(
     const merge = mergeChangedFile(path, sides, { ...mergeOptions, prefer: 'theirs' });
     return { ours, edited: (merge.status === 'merged' && decodeText(merge.content)) || after };
   }
-  const found = ours === '' ? (await withContentsAt(port, files, [path])).get(path) : undefined;
-  const like = found ? decodeText(found) : ours;
+  const there = (await withContentsAt(port, files, [path])).get(path);
+  const found = there && decodeText(there);
+  const like = ours || found;
   const formed = (typed: string) => (like ? inFormOf(like, typed) : typed);
   const theirs = formed(after);
   // An agent may have made the file, which is of no use without its other lines.
   const text = file ? withEditApart({ base: formed(before ?? ''), ours, theirs }) : theirs;
-  return { ours, edited: text ?? theirs };
+  return { ours, edited: text ?? theirs, found };
 }
 
 /** A model without a record has its own values. */
@@ -86,6 +101,10 @@ function inFormOf(like: string, typed: string): string {
   const [from, to] = like.includes('\r\n') ? ['\n', '\r\n'] : ['\r\n', '\n'];
   const isFormed = hasPairs === like.includes('\r\n'); // a text that mixes them stays as it is
   return (like.startsWith(mark) ? mark : '') + (isFormed ? text : text.replaceAll(from, to));
+}
+
+function plain(text: string): string {
+  return (text.startsWith(mark) ? text.slice(1) : text).replaceAll('\r\n', '\n');
 }
 
 const mark = '\ufeff';

@@ -33,6 +33,30 @@ test.each<[string, (hands: Hands) => Promise<unknown>, string[], string[]]>([
     [],
   ],
   [
+    'imports a picture and a large mesh, and gives them and their folder other names',
+    async ({ page }) => {
+      await page.mkdir('new');
+      await page.writeFile('new/a.png', Uint8Array.from([0, 1, 255]));
+      await page.writeFile('new/large.stl', new Uint8Array(6_000_000));
+      await page.rename('new/a.png', 'new/b.png');
+      await page.rename('new', 'files');
+    },
+    ['A files/b.png', 'A files/large.stl'],
+    [],
+  ],
+  [
+    'imports texts with other line ends, for Git LFS and with other rights',
+    async ({ page }) => {
+      await page.writeFile('parts/a.scad', 'a;\r\nb;\r\nc;\r\n');
+      await page.writeFile('windows.txt', '\ufeffa\nb\n');
+      await page.writeFile('small.stl', 'solid\n');
+      await page.writeFile('run.sh', 'ls\n');
+      await page.setFileMode!('run.sh', '100755');
+    },
+    ['M parts/a.scad', 'A run.sh', 'A small.stl', 'M windows.txt'],
+    [],
+  ],
+  [
     'renames a folder in which the agent has changed a file and made another',
     async ({ page, agent }) => {
       agent('parts/a.scad', 'a;\nb;\nagent;\n');

@@ -114,6 +114,7 @@ test.each(trialSeeds(6, 40))(
         await host.page.mkdir(dirname(to), { recursive: true });
         await apply({ op: 'move', from, to });
         writers.set(`-${from}`, 'person');
+        if (to.endsWith('.png')) writers.set(to, 'person');
       },
       async remove() {
         const path = oneOf(all());
