@@ -167,7 +167,9 @@ export function createAgentSteps(options: AgentStepsOptions) {
       try {
         if (work.running > 1) return;
         if (work.isWide || !step) {
-          work.left = (await look(checkoutId)).recorded;
+          const { typed } = work;
+          const { recorded } = await look(checkoutId);
+          work.left = movedSince(typed, work.typed, recorded);
         } else {
           const { path } = step;
           const { found, recorded } = await look(checkoutId, path);
@@ -254,6 +256,10 @@ export function createAgentSteps(options: AgentStepsOptions) {
     /** Whether something that was typed isn't saved yet. It may not stand in the files any more. */
     hasTyped: (checkoutId: string): boolean => (works.get(checkoutId)?.typed.length ?? 0) > 0,
 
+    /** How many renames wait for a save. Of a file that gets its new name while the folder is read, both names may be missed. */
+    countMoves: (checkoutId: string): number =>
+      (works.get(checkoutId)?.typed ?? []).filter((edit) => 'from' in edit).length,
+
     /** No agent works in the checkout any more, so all that is in its files is the person's anyway. */
     async forgetTyped(checkoutId: string): Promise<void> {
       const work = works.get(checkoutId);
@@ -299,7 +305,10 @@ export function createAgentSteps(options: AgentStepsOptions) {
       const saved = await filesOf(head);
       let tree = saved;
       for (const edit of typed) tree = await withEdit(options, tree, edit, files);
-      if (seen) tree = await changedBeside(seen.left ?? saved, tree, files);
+      if (seen) {
+        const left = movedSince(before, typed, seen.left ?? saved);
+        tree = await changedBeside(left, tree, files);
+      }
       if (replaced.length > 0) {
         tree = tree.with(new Map(replaced.map(({ path }) => [path, files.item(path)])));
         work.replaced = work.replaced.filter((one) => !replaced.includes(one));
@@ -321,7 +330,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
     ): Promise<void> {
       const work = works.get(checkoutId);
       if (!work) return;
-      if (seen?.work === work && isStill(seen)) work.left = files;
+      if (seen?.work === work && isStill(seen)) work.left = movedSince(typed, work.typed, files);
       work.isLookedAt = false;
       await forgetTyped(work, typed);
     },
@@ -331,6 +340,18 @@ export function createAgentSteps(options: AgentStepsOptions) {
 /** Whether nothing has happened since the files were looked at. */
 export function isStill({ work, count }: SeenSteps): boolean {
   return work.count === count;
+}
+
+/** The files, which may have been looked at before the person gave some of them other names. */
+function movedSince(
+  before: readonly PersonsEdit[],
+  edits: readonly PersonsEdit[],
+  files: ImmutableRevisionTree,
+): ImmutableRevisionTree {
+  return edits.reduce(
+    (tree, edit) => ('from' in edit && !before.includes(edit) ? withMove(tree, edit) : tree),
+    files,
+  );
 }
 
 function isWritten(file: RevisionFile, data: Uint8Array): boolean {

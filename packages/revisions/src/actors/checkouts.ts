@@ -119,7 +119,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     const headMark = await port.headMark(rootOf(known));
     const indexMark = await port.indexMark(rootOf(known));
     const replacementMark = await replacements.mark(known.id);
-    return { headMark, indexMark, replacementMark, place: await placeOf(port, known.id) };
+    const place = await placeOf(port, known.id);
+    return { headMark, indexMark, replacementMark, place, moves: agentSteps.countMoves(known.id) };
   };
 
   /** The files, and the branch that they belong to. Never while somebody replaces them. */

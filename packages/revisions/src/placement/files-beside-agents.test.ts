@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { NodeFsProviderClient } from '@zorlen/filesystem';
+import { NodeFsProvider, type NodeFsProviderClient } from '@zorlen/filesystem';
+import type { FileSystemProvider, TurnPlacement } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { createRepository } from '../fixtures/git-folder.ts';
 import { openHistoryWithPage } from '../fixtures/open-history.ts';
@@ -149,3 +150,34 @@ test.each<[string, (hands: Hands) => Promise<unknown>, string[], string[]]>([
     }
   },
 );
+
+test('files of an agent stay its own where the person renames them while the history looks at them', async () => {
+  const { folder, git } = createRepository();
+  mkdirSync(join(folder, '.qiv/chats/c'), { recursive: true });
+  writeFileSync(join(folder, '.qiv/chats/c/events.jsonl'), '');
+  writeFileSync(join(folder, '.gitignore'), '/.qiv/chats\n');
+  const names = Array.from({ length: 6 }, (_, index) => `${index}.scad`);
+  for (const name of names) writeFileSync(join(folder, name), 'a;\nb;\n');
+  git('add', '.');
+  git('commit', '--quiet', '--message=Start');
+  const { revisions, page } = await openHistoryWithPage(folder, 1_000_000);
+  const port = revisions.turns.placement<FileSystemProvider>({
+    open: ({ root, view }) => view.over(new NodeFsProvider(root)),
+    leave: () => undefined,
+  });
+  const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
+  const answer = await port.admit({ requestId: 'a', key, request: 'Higher' });
+  const { placement } = answer as unknown as { placement: TurnPlacement<FileSystemProvider> };
+  for (const name of names) {
+    await placement.tools.writeFile(name, 'a;\nagent;\nb;\n');
+    await page.writeFile(`my-${name}`, 'mine;\n');
+    await Promise.all([revisions.save(), page.rename(name, `new-${name}`)]);
+  }
+  await port.complete({ requestId: 'b', key, cut: true });
+  await port.acknowledge({ requestId: 'c', key });
+  await revisions.close();
+  expect(git('log', '-1', '--format=%s')).toBe('Higher');
+  expect(git('diff', '--name-status', 'HEAD~1').replaceAll('\t', ' ').split('\n')).toEqual(
+    names.map((name) => `M new-${name}`),
+  );
+});
