@@ -1,5 +1,5 @@
 import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
-import { parameterRecordsFolder } from '@zorlen/parameters';
+import { parameterEntryPath, parameterRecordsFolder } from '@zorlen/parameters';
 import type { BatchEntry } from '@zorlen/types';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
 import { showForNow, showNotice } from '../notice/state.ts';
@@ -27,6 +27,7 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
     if (isFile) {
       const data = new TextEncoder().encode(beginningOf(path));
       await apply(workspace, { op: 'write', path, data, create: true });
+      await forgetParameters(workspace, path);
     } else await apply(workspace, { op: 'mkdir', path });
     workspace.files.reveal(path);
     if (isFile) workspace.openFile(path, { isNew: true });
@@ -70,6 +71,13 @@ export function deleteEntry(workspace: Workspace, { kind, path, name }: FileRow)
     });
     if (isAgreed) await apply(workspace, { op: 'delete', path, recursive: true });
   });
+}
+
+/** Values at the path of a new file are of one that somebody has deleted. */
+async function forgetParameters(workspace: Workspace, path: string): Promise<void> {
+  const record = parameterEntryPath(path);
+  const files = await workspace.project.files;
+  if (await files.exists(record)) await apply(workspace, { op: 'delete', path: record });
 }
 
 async function moveParameters(workspace: Workspace, from: string, to: string): Promise<void> {

@@ -311,3 +311,21 @@ test('a model that was moved by a command offers the values that were set for it
     true,
   ]);
 });
+
+test('a new model has its own values, and not those of a deleted one of its name', async () => {
+  const { app, folder } = await openProject();
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  const record = join(folder, '.qiv/parameters/token.scad.json');
+  writeFileSync(
+    record,
+    JSON.stringify({ activeGroup: 'a', groups: { a: { values: { width: 80 } } } }),
+  );
+  await app.press('.project-files', 'New file');
+  await app.until(`document.activeElement.matches('dialog input')`);
+  await app.inPage(`document.activeElement.select()`);
+  await app.inPage(`document.execCommand('insertText', false, 'token.scad')`);
+  await app.click('dialog [type=submit]');
+  await app.until(`document.querySelector('#parameters h2')?.textContent === 'token.scad'`);
+  expect(existsSync(record)).toBe(false);
+  await app.until(`${values} === '60'`);
+});
