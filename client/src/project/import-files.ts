@@ -24,17 +24,13 @@ export async function importFiles(
 
 type OnProgress = (copied: number, total: number) => void;
 
-/**
- * Has the person choose a file or a folder and copies it into the project, also while they open another one. Gives its name
- * there.
- */
+/** Copies what the person chose into the project, also while they open another one. Gives its name there. */
 export async function importChosen(
   { root }: Project,
   kind: 'file' | 'directory',
+  choice: ImportChoice,
   onProgress: OnProgress,
-): Promise<string | undefined> {
-  const choice = await qivPage.chooseImport(kind);
-  if (!choice) return undefined;
+): Promise<string> {
   const scope = new Scope();
   try {
     const files = await new Project(root, scope).files;

@@ -18,11 +18,13 @@ test('a folder is copied whole, also when the project or Qiv is closed meanwhile
   const debug = await debugPage(join(home, 'data', 'browser', 'DevToolsActivePort'));
   const field = `[...document.documentElement.children]
     .map((host) => host.shadowRoot?.querySelector('[aria-label="Folder"]')).find(Boolean)`;
+  const button = `document.querySelector('.bar button[title="Copy something into this folder"]')`;
   const notice = `document.querySelector('#notice').textContent`;
   const beginImport = async () => {
     await app.press('.bar', 'Import …');
     await app.press('[role=menu].imports', 'A folder');
     await app.until(`${field}?.value`);
+    expect(await app.inPage(`${button}.disabled`)).toBe(false); // the system's dialog can get lost behind the window
     await app.inPage(`${field}.select()`);
     await debug('Input.insertText', { text: parts });
     const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' };

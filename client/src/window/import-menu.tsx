@@ -10,22 +10,22 @@ import { reasonOf } from '../reason-of.ts';
 export function ImportMenu({ project }: { readonly project: Project }) {
   const [isBusy, setBusy] = useState(false);
   const copy = async (kind: 'file' | 'directory') => {
-    setBusy(true);
     let endProgress = () => {};
     try {
-      const name = await importChosen(project, kind, (copied, total) => {
+      const choice = await qivPage.chooseImport(kind);
+      if (!choice) return;
+      // Not before: a click on the window hides the system's dialog behind it, and only this button brings another.
+      setBusy(true);
+      const name = await importChosen(project, kind, choice, (copied, total) => {
         endProgress = showForNow(`Copied ${copied} of ${total} files …`);
-      });
+      }).finally(() => setBusy(false));
       endProgress();
-      if (name === undefined) return;
       if (shownProject.value === project) showConfirmation(`“${name}” is part of the project now.`);
       else showEnd(`“${name}” is part of ${project.name} now.`); // nobody sees it come there
     } catch (error) {
       endProgress();
       const place = shownProject.value === project ? '' : ` into ${project.name}`;
       showEnd(`The import${place} stopped. ${reasonOf(error)}`);
-    } finally {
-      setBusy(false);
     }
   };
   return (

@@ -57,11 +57,23 @@ const linux: Platform = {
   copyText: [['wl-copy'], ['xclip', '-selection', 'clipboard']],
   stayAwake: ['systemd-inhibit', '--what=idle:sleep', '--who=Qiv', '--why=A machine works', 'cat'],
   chooseFolder: (startIn) => [
-    ['zenity', '--file-selection', '--directory', `--filename=${startIn}/`],
+    [
+      'zenity',
+      '--file-selection',
+      '--directory',
+      '--title=Choose a folder', // it would be “zenity”
+      `--filename=${startIn}/`,
+    ],
     ['kdialog', '--getexistingdirectory', startIn],
   ],
   chooseFile: (startIn, filters) => [
-    ['zenity', '--file-selection', `--filename=${startIn}/`, ...zenityFilters(filters)],
+    [
+      'zenity',
+      '--file-selection',
+      '--title=Choose a file',
+      `--filename=${startIn}/`,
+      ...zenityFilters(filters),
+    ],
     ['kdialog', '--getopenfilename', startIn, kdialogFilters(filters)],
   ],
   chooseNewFile: (path, { title = 'Save', filters = [] }) => [
