@@ -30,7 +30,9 @@ export class ProgramView {
 
   /** Throws where there is no WebGL. */
   constructor(canvas: HTMLCanvasElement, scope: Scope) {
-    this.#renderer = new WebGLRenderer({ canvas, antialias: true, alpha: true });
+    // Without a graphics card, smooth lines take three times as long, which is seconds for a long print.
+    const smooth = canvas.getContext('webgl2', { failIfMajorPerformanceCaveat: true });
+    this.#renderer = new WebGLRenderer({ canvas, alpha: true, ...(smooth && { context: smooth }) });
     this.#orbit = new OrbitCamera(canvas, () => this.#draw());
     this.#scene.add(this.#orbit.eye);
     const observer = new ResizeObserver(() => this.#fit(canvas));
