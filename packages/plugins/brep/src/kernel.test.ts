@@ -43,23 +43,29 @@ test.for(['plate.step', 'plate.igs', 'plate.brep'])(
   },
 );
 
-test('a round part of a STEP file tells its true size, wherever it stands', async () => {
-  const ignore = () => undefined;
-  const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onError: ignore });
-  const upright = new oc.gp_Ax2(new oc.gp_Pnt(100, 20, 0), new oc.gp_Dir(0, 0, 1));
-  const disc = new oc.BRepPrimAPI_MakeCylinder(upright, 45, 30).Shape();
-  const bytes = writeStep([{ name: 'disc', shape: disc }], {
-    openCascade: oc,
-    tracer: { startSpan: () => ({ end: ignore }) } as never,
-    options: { coordinateSystem: 'z-up', unit: { length: 'millimeter' } },
-  });
-  const { kernel, handle } = await openModel('disc.step', new Uint8Array(bytes));
-  const { content } = await kernel.render(handle, { content: everything });
-  const [surface] = readGlbJson(content as Uint8Array).meshes![0]!.primitives;
-  const near = (values: readonly number[]) => values.map((value) => expect.closeTo(value, 6));
-  const box = { min: near([0.055, 0, -0.065]), max: near([0.145, 0.03, 0.025]) };
-  expect(surface!.extras!['qivExactBounds']).toEqual(box);
-});
+test.for(['step', 'brep'])(
+  'a round part of a %s file tells its true size, wherever it stands',
+  async (format) => {
+    const ignore = () => undefined;
+    const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onError: ignore });
+    const upright = new oc.gp_Ax2(new oc.gp_Pnt(100, 20, 0), new oc.gp_Dir(0, 0, 1));
+    const disc = new oc.BRepPrimAPI_MakeCylinder(upright, 45, 30).Shape();
+    const bytes =
+      format === 'brep'
+        ? new TextEncoder().encode(oc.BRepToolsWrapper.Write(disc))
+        : writeStep([{ name: 'disc', shape: disc }], {
+            openCascade: oc,
+            tracer: { startSpan: () => ({ end: ignore }) } as never,
+            options: { coordinateSystem: 'z-up', unit: { length: 'millimeter' } },
+          });
+    const { kernel, handle } = await openModel(`disc.${format}`, new Uint8Array(bytes));
+    const { content } = await kernel.render(handle, { content: everything });
+    const [surface] = readGlbJson(content as Uint8Array).meshes![0]!.primitives;
+    const near = (values: readonly number[]) => values.map((value) => expect.closeTo(value, 6));
+    const box = { min: near([0.055, 0, -0.065]), max: near([0.145, 0.03, 0.025]) };
+    expect(surface!.extras!['qivExactBounds']).toEqual(box);
+  },
+);
 
 test('an assembly has its parts in their places, under their names', async () => {
   const { kernel, handle } = await openModel('parts.step', fixture('parts.step'));

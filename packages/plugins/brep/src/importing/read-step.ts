@@ -1,12 +1,7 @@
-import {
-  builtInOcctBuild,
-  initOcct,
-  readBrep,
-  writeBrep,
-  type OpenCascadeInstance,
-} from '@zorlen/opencascade';
+import { readBrep, writeBrep } from '@zorlen/opencascade';
 import { withLooks, type FormatReader } from './format-reader.ts';
 import { meshParts } from './mesh-parts.ts';
+import { startOpenCascade } from './start-opencascade.ts';
 import { readStepParts } from './step-parts.ts';
 
 export const readStep: FormatReader = async (bytes, { mesh, compiled, shapes }) => {
@@ -20,9 +15,3 @@ export const readStep: FormatReader = async (bytes, { mesh, compiled, shapes }) 
   const brep = writeBrep(oc, shape);
   return { model, ...(brep && { shapes: { brep, looks } }) };
 };
-
-function startOpenCascade(compiledModule?: WebAssembly.Module): Promise<OpenCascadeInstance> {
-  const ignore = () => undefined;
-  const build = builtInOcctBuild('single');
-  return initOcct({ ...build, compiledModule, onOutput: ignore, onError: ignore });
-}

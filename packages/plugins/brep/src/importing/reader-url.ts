@@ -4,4 +4,4 @@ import { occtWasmUrl } from './load-occt-backend.ts';
 
 /** The build of OpenCascade that reads a format. Compiling it takes longer than reading most files. */
 export const readerUrlOf = (format: BrepFormat): string =>
-  format === 'step' ? builtInOcctBuild('single').wasmUrl : occtWasmUrl;
+  format === 'iges' ? occtWasmUrl : builtInOcctBuild('single').wasmUrl;
