@@ -9,7 +9,8 @@ import type { ImmutableRevisionTree, TreeItem } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import { isSameItem } from '../merge/compare.ts';
 import { withContentsAt } from '../merge/deferred.ts';
-import { decodeText } from '../merge/text.ts';
+import { diffHunks, splitLines } from '../merge/lines.ts';
+import { decodeText, mergeText } from '../merge/text.ts';
 import { placeOf } from '../saving/places.ts';
 import type { CheckoutRecord } from '../workflows/facts.ts';
 import type { MovedFiles } from './persons-edits.ts';
@@ -77,6 +78,22 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     return file && !file.largeObject ? decodeText(file.content) : undefined;
   };
 
+  /** The tree with an edit of the turn's own agent, but for lines that somebody else has changed since. */
+  const withOwn = async (
+    tree: ImmutableRevisionTree,
+    edit: AgentsEdit,
+    files: ImmutableRevisionTree,
+  ): Promise<ImmutableRevisionTree> => {
+    const { path, before, after } = edit;
+    const edited = await withTyped(options, tree, edit, files);
+    const [ours, made, now] = await Promise.all(
+      [tree, edited, files].map(async (one) => (await textAt(one, path)) ?? ''),
+    );
+    if (!losesLines(ours!, made!, now!)) return edited;
+    const merge = mergeText({ base: before ?? '', ours: ours!, theirs: after }, 'ours');
+    return merge.status === 'merged' ? withText(tree, path, merge.text) : edited;
+  };
+
   /** What the turn's own agent has made of a file that others have changed, too. */
   const ownPartOf = async (
     path: string,
@@ -93,7 +110,7 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     });
     for (const edit of told) {
       all = await withTyped(options, all, edit, files);
-      if (edit.runId === runId) own = await withTyped(options, own, edit, files);
+      if (edit.runId === runId) own = await withOwn(own, edit, files);
     }
     const known = new Set([...linesOf(was), ...told.flatMap(addedLines)]);
     if (linesOf(after).some((line) => !known.has(line))) {
@@ -101,9 +118,10 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
       const before = (await textAt(all, path)) ?? '';
       own = await withTyped(options, own, { path, before, after }, files);
     }
-    const part = await textAt(own, path);
+    const part = (await textAt(own, path)) ?? '';
     if (part === was) return then;
-    const isBroken = path.endsWith('.json') && isJson(after) && !isJson(part);
+    const isList = path.endsWith('.json') && isJson(after);
+    const isBroken = losesLines(was, part, after) || isTorn(was, part) || (isList && !isJson(part));
     return isBroken ? now : { content: own.get(path)!, mode: now!.mode as FileMode };
   };
 
@@ -185,10 +203,38 @@ function linesOf(text: string): string[] {
   return text.split(/\r?\n/);
 }
 
+/** Whether a line is gone that was there before and is there now. */
+function losesLines(before: string, part: string, now: string): boolean {
+  const [kept, there] = [part, now].map((text) => new Set(linesOf(text)));
+  return linesOf(before).some((line) => there!.has(line) && !kept!.has(line));
+}
+
+/** Whether a change closes a block that it hasn't opened. Where blocks begin alike, it may have the half of two of them. */
+function isTorn(before: string, part: string): boolean {
+  const base = splitLines(before);
+  let open = 0;
+  for (const { start, end, replacement } of diffHunks(base, splitLines(part)) ?? []) {
+    const [old, made] = [depthsOf(base.slice(start, end)), depthsOf(replacement)];
+    if (open + made.least < Math.min(0, old.least)) return true;
+    open += made.last - old.last;
+  }
+  return open !== 0;
+}
+
+/** How many brackets are open after these lines, and at the least within them. */
+function depthsOf(lines: readonly string[]) {
+  let [last, least] = [0, 0];
+  for (const [bracket] of lines.join('').matchAll(/[()[\]{}]/g)) {
+    last += '([{'.includes(bracket) ? 1 : -1;
+    least = Math.min(least, last);
+  }
+  return { last, least };
+}
+
 /** Each line of a list in JSON but the last one ends in a comma, so a part of them may be none. */
-function isJson(text: string | undefined): boolean {
+function isJson(text: string): boolean {
   try {
-    JSON.parse(text ?? '');
+    JSON.parse(text);
     return true;
   } catch {
     return false;

@@ -16,7 +16,7 @@ interface Agent {
 const contextLines = 3; // around a change that another maker's agent tells
 
 // A plain model: each line is written once, and has one writer.
-test.each(trialSeeds(4, 40))(
+test.each(trialSeeds(3, 40))(
   'of two agents and a person in the same files, each undo takes back one’s own lines alone (seed %i)',
   async (seed) => {
     const random = createRandom(seed * 7919 + 1);

@@ -264,6 +264,22 @@ test('of agents that change values of the same model, each turn has those that i
   await revisions.close();
 });
 
+test('where two agents have put blocks that begin alike side by side, no turn has a half of one', async () => {
+  const { folder, git } = createProject();
+  const { revisions, port, admit } = await open(folder);
+  const blockOf = (name: string) => `union() {\n  ${name}();\n}\n`;
+  const [a, b] = [await admit(keyOf('a')), await admit(keyOf('b'))];
+  await a.tools.writeFile('part', `1\n${blockOf('pin')}`);
+  await b.tools.writeFile('part', `1\n${blockOf('lid')}${blockOf('pin')}`);
+  for (const runId of ['b', 'a']) {
+    await port.complete({ requestId: runId, key: keyOf(runId), cut: true });
+    const saved = git('show', 'HEAD:part');
+    expect(saved).toContain(blockOf('lid').trim());
+    expect(saved.split('{')).toHaveLength(saved.split('}').length);
+  }
+  await revisions.close();
+});
+
 test('what another program changes beside an agent is the person’s, also once a second agent begins', async () => {
   const { folder, git, write, titles } = createProject();
   write('part', lines);
