@@ -26,7 +26,7 @@ let oc: OpenCascadeInstance;
 const builds = new Map<BrepFormat, WebAssembly.Module>();
 
 beforeAll(async () => {
-  for (const format of ['step', 'brep'] as const) {
+  for (const format of ['step', 'brep', 'iges'] as const) {
     builds.set(format, await compileWasmStreaming(readerUrlOf(format)));
   }
   const build = builtInOcctBuild('single');
@@ -120,6 +120,6 @@ test.each([
   const place = `../../../../kestrelio/src/exchange/iges/fixtures/${name}`;
   const bytes = new Uint8Array(readFileSync(new URL(place, import.meta.url)));
   const mesh = meshSettingsOf('high', 'export');
-  const result = await readIges(bytes, { mesh, compiled: builds.get('brep') });
+  const result = await readIges(bytes, { mesh, compiled: builds.get('iges') });
   expect(measure(result!.model).volume / volume).toBeCloseTo(1, 2);
 });
