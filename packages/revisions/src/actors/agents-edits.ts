@@ -1,7 +1,7 @@
 // Knows what agents have changed in texts and saved values. So where several have changed the same file, the turn that ends
 // first leaves the others' changes to theirs.
 
-import { codeOf, isAtOrBelow } from '@zorlen/core';
+import { codeOf, isAtOrBelow, pause } from '@zorlen/core';
 import type { FileMode, FileSystemProvider, ToldEdit } from '@zorlen/types';
 import { isIgnoreRules } from '../capture/ignored-paths.ts';
 import type { RevisionPort } from '../contract/port.ts';
@@ -104,17 +104,19 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     const after = await textAt(files, path);
     if (was === undefined || after === undefined) return now;
     const start = then ? before : withText(before, path, '');
-    let [own, all] = [start, start];
     const told = edits.filter((edit) => {
       return edit.path === path && (edit.runId === runId || others.includes(edit.runId));
     });
+    let own = start;
     for (const edit of told) {
-      all = await withTyped(options, all, edit, files);
       if (edit.runId === runId) own = await withOwn(own, edit, files);
+      await pause(0); // comparing long texts takes a while, and others want answers
     }
     const known = new Set([...linesOf(was), ...told.flatMap(addedLines)]);
     if (linesOf(after).some((line) => !known.has(line))) {
       // What nobody tells, such as a command's lines, goes with the turn that ends first.
+      let all = start;
+      for (const edit of told) all = await withTyped(options, all, edit, files);
       const before = (await textAt(all, path)) ?? '';
       own = await withTyped(options, own, { path, before, after }, files);
     }
