@@ -68,6 +68,7 @@ export {
   createEmptyShapeIssue,
   createModelWarning,
   findShapeIssue,
+  isSound,
 } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export { readStep, type StepShapes } from './step/read-step.ts';

@@ -49,7 +49,8 @@ export function createBrokenShapeIssue(named: NamedShape): KernelIssue {
 
 const knownSoundness = new WeakMap<TopoDS_Shape, boolean>(); // of a thousand faces, it takes a tenth of a second
 
-function isSound(oc: Bindings, shape: TopoDS_Shape): boolean {
+/** Whether OpenCascade finds no fault in the shape, which it often doesn't tell by itself. */
+export function isSound(oc: Bindings, shape: TopoDS_Shape): boolean {
   return knownSoundness.getOrInsertComputed(shape, () => {
     const analyzer = analyzerOf(oc, shape);
     analyzer.Init(shape, true); // with the geometry, whose faults leave most gaps

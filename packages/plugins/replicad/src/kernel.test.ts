@@ -398,8 +398,9 @@ test('a shape that an operation has broken is told', async () => {
   const { handle, render } = await evaluate(`
     const open = replicad.draw().hLine(10).vLine(10).done().sketchOnPlane().extrude(3);
     const onEdge = box().fuse(box().translate(1, 2, 0)); // not closed either, but as it should be
-    const cube = replicad.makeBaseBox(9, 9, 9);
-    return [cube.fillet(5), cube.fillet(4), open, onEdge, drawCircle(2).sketchOnPlane().face()];`);
+    const block = replicad.drawRoundedRectangle(40, 30, 8).sketchOnPlane().extrude(20);
+    const bevelled = (size) => block.chamfer(size, (edges) => edges.inPlane('XY', 20));
+    return [bevelled(12), bevelled(7), open, onEdge, drawCircle(2).sketchOnPlane().face()];`);
   const { issues } = await render(handle);
   expect(issues!.map(({ message }) => message)).toEqual([
     expect.stringMatching(/^The shape "Shape 1" is broken: .*fillet that is too large/),
@@ -480,7 +481,7 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
   [
     'a failure of OpenCascade in a helper',
     {
-      'a.ts': `import { lid } from './lid.ts';\nexport default () => lid(20);`,
+      'a.ts': `import { lid } from './lid.ts';\nexport default () => lid(-20);`,
       'lid.ts': `import { makeBaseBox } from 'replicad';\nexport const lid = (radius: number) =>\n  makeBaseBox(9, 9, 9).fillet(radius);`,
     },
     {

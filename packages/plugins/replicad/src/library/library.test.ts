@@ -37,6 +37,40 @@ test('edges are rounded by one radius, or from one to another', () => {
   expect(makeBaseBox(10, 10, 10).fillet([1, 1]).faces).toHaveLength(26);
 });
 
+test('edges are rounded and bevelled by exactly what fits', () => {
+  const { PI } = Math;
+  const top = (height: number) => (edges: typeof EdgeFinder.prototype) =>
+    edges.inPlane('XY', height);
+  const lever = makeBaseBox(40, 10, 5).fillet(5, (edges) => edges.inDirection('Z'));
+  const leverVolume = 5 * (300 + 25 * PI);
+  const cutOffRim = (60 + 10 * PI) * (1 - PI / 4) - PI * (5 / 3 - PI / 2);
+  const slot = (drawRoundedRectangle(60, 20, 10).sketchOnPlane() as Sketch).extrude(25) as Shape3D;
+  for (const [name, solid, volume] of [
+    ['lever', lever, leverVolume],
+    ['lever with a round rim', lever.fillet(1, top(5)), leverVolume - cutOffRim],
+    ['ball', makeBaseBox(20, 20, 20).fillet(10), (4000 / 3) * PI],
+    ['pyramid', makeBaseBox(20, 20, 20).chamfer(10, top(20)), 16000 / 3],
+    ['bevelled disc', makeCylinder(15, 20).chamfer(10), (6500 / 3) * PI],
+    ['slot with a round top', slot.fillet(10, top(25)), 12000 + (1500 + 2000 + 2000 / 3) * PI],
+  ] as const) {
+    expect(Math.abs(measureVolume(solid) / volume - 1), name).toBeLessThan(1.5e-4);
+  }
+});
+
+test('a fillet or chamfer that is too large names a size that fits', () => {
+  const disc = makeCylinder(15, 20);
+  for (const size of [12, 15, 24]) {
+    for (const verb of ['fillet', 'chamfer'] as const) {
+      expect(() => disc[verb](size)).toThrow(
+        `A ${verb} of ${size} mm doesn't fit at these edges. Try 10 mm or less.`,
+      );
+    }
+  }
+  expect(() => disc.fillet((edge) => (edge.startPoint.z > 1 ? 18 : 9))).toThrow(
+    "The fillets of up to 18 mm don't fit at these edges. Try up to 13 mm, and the others smaller alike.",
+  );
+});
+
 test('a radius of 0 leaves edges and corners sharp', () => {
   for (const verb of ['fillet', 'chamfer'] as const) {
     const box = () => makeBaseBox(10, 10, 10);

@@ -17,6 +17,7 @@ import type {
   Sketch,
 } from 'replicad';
 import type { ChamferEdgeConfig } from 'replicad/shape-functions';
+import { changeEdges } from './fitting-sizes.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { answerStep, asModelCode } from './routing.ts';
 import { addPlaneCurves, explore, ordinalsIn } from './subshapes.ts';
@@ -127,12 +128,24 @@ export function selectBeforeChange(
       return change('fillet', this, {
         values: () => selected.flatMap(({ ordinal, radius }) => [ordinal, radius]),
         compute: () => {
-          const { edges, wrapped } = copyToRound(this);
-          if (selected.length > 0 && selected.every(({ radius }) => radius === 0)) return wrapped;
-          return filletShape(
-            wrapped,
-            selected.map(({ ordinal, radius }) => ({ edge: edges[ordinal]!, radius })),
-          );
+          if (selected.length > 0 && selected.every(({ radius }) => radius === 0)) {
+            return copyToRound(this).wrapped;
+          }
+          return changeEdges(library, {
+            verb: 'fillet',
+            solid: this.wrapped,
+            sizes: selected.flatMap(({ radius }) => radius),
+            attempt: (share) => {
+              const { edges, wrapped } = copyToRound(this);
+              return filletShape(
+                wrapped,
+                selected.map(({ ordinal, radius }) => ({
+                  edge: edges[ordinal]!,
+                  radius: scaleSize(radius, share) as FilletRadius,
+                })),
+              );
+            },
+          });
         },
       });
     },
@@ -150,18 +163,28 @@ export function selectBeforeChange(
       return change('chamfer', this, {
         values: () => selected,
         compute: () => {
-          const { edges, faces, wrapped } = copyToRound(this);
           if (
             selected.length > 0 &&
             selected.every(({ sizes }) => 'radius' in sizes && sizes.radius === 0)
-          )
-            return wrapped;
-          const configs = selected.map(({ ordinal, sizes, faceOrdinal = -1 }) => ({
-            ...sizes,
-            edge: edges[ordinal],
-            face: faces[faceOrdinal],
-          }));
-          return chamferShape(wrapped, configs as ChamferEdgeConfig[]);
+          ) {
+            return copyToRound(this).wrapped;
+          }
+          return changeEdges(library, {
+            verb: 'chamfer',
+            solid: this.wrapped,
+            sizes: selected.flatMap(({ sizes }) =>
+              Object.entries(sizes).flatMap(([name, size]) => (name === 'angle' ? [] : size)),
+            ),
+            attempt: (share) => {
+              const { edges, faces, wrapped } = copyToRound(this);
+              const configs = selected.map(({ ordinal, sizes, faceOrdinal = -1 }) => ({
+                ...scaleChamfer(sizes, share),
+                edge: edges[ordinal],
+                face: faces[faceOrdinal],
+              }));
+              return chamferShape(wrapped, configs as ChamferEdgeConfig[]);
+            },
+          });
         },
       });
     },
@@ -257,6 +280,19 @@ function createRadiusChoice<Radius>(
   if (typeof config === 'function') return asModelCode(config as (edge: Edge) => Radius | null);
   const { filter, radius } = config as FilterConfig<Radius>;
   return (edge) => (filter.shouldKeep(edge) ? (radius ?? (1 as Radius)) : null);
+}
+
+function scaleSize(size: number | readonly number[], share: number): number | readonly number[] {
+  return typeof size === 'number' ? size * share : size.map((each) => each * share);
+}
+
+/** Its angle stays. */
+function scaleChamfer<Sizes extends object>(sizes: Sizes, share: number): Sizes {
+  const scaled = Object.entries(sizes).map(([name, size]) => [
+    name,
+    name === 'angle' ? size : scaleSize(size, share),
+  ]);
+  return Object.fromEntries(scaled) as Sizes;
 }
 
 function isChamferRadius(value: unknown): value is ChamferRadius {

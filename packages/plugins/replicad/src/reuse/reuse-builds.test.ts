@@ -260,7 +260,7 @@ test('a file is read once, and what is made of it is reused', async () => {
 test('a failure comes again without the operation, where the model calls it now', async () => {
   const build = await startEdits('on');
   const caught = `
-    const messages = [80, 80, 70].map((radius) => {
+    const messages = [-80, -80, -70].map((radius) => {
       try {
         return box.fillet(radius);
       } catch (error) {
@@ -272,7 +272,7 @@ test('a failure comes again without the operation, where the model calls it now'
   expect(first).toMatchObject({ result: { names: ['1'] }, build: { failureHits: 1, misses: 3 } });
 
   for (const line of [8, 10]) {
-    const source = modelOf(`${'\n'.repeat(line - 8)}return box.fillet(80);`);
+    const source = modelOf(`${'\n'.repeat(line - 8)}return box.fillet(-80);`);
     const failure = await build(source).catch((error: unknown) => error);
     expect(failure).toBeInstanceOf(KernelBuildError);
     expect((failure as KernelBuildError).issues).toMatchObject([
