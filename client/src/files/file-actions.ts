@@ -6,7 +6,7 @@ import { showForNow, showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { beginningOf, withEnding } from './beginnings.ts';
+import { beginningOf, withEnding } from '../model/beginnings.ts';
 
 /** Asks for a name, and makes a file or a folder of it. */
 export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folder = ''): void {

@@ -6,6 +6,7 @@ import { eventually } from '@zorlen/core/testing';
 import { NodeFsProvider } from '@zorlen/filesystem';
 import { parameterEntryPath } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
+import { beginningOf } from './beginnings.ts';
 import { followFormerPath } from './former-path.ts';
 
 test('finds the values of a model under the name that it had before, once the history knows it', async () => {
@@ -23,6 +24,7 @@ test('finds the values of a model under the name that it had before, once the hi
 
   const asked: string[] = [];
   let names: string[] = [];
+  let text = 'tray();';
   const head = (headRevisionId: string) => ({ headRevisionId }) as never;
   const status = signal(head('1'));
   const readAgain: (() => Promise<void>)[] = [];
@@ -43,8 +45,9 @@ test('finds the values of a model under the name that it had before, once the hi
   };
   const history = {
     status,
-    ask: async ({ path }: { path: string }) => {
-      asked.push(path);
+    async ask(request: { type: 'files' } | { type: 'history'; path: string }) {
+      if (request.type === 'files') return [{ text }];
+      asked.push(request.path);
       return names.map((name) => ({ path: name }));
     },
   };
@@ -60,6 +63,12 @@ test('finds the values of a model under the name that it had before, once the hi
   renameSync(join(folder, 'old/clip.scad'), join(folder, 'gone'));
   expect(await next(() => (status.value = head('3')))).toBe('old/clip.scad');
   expect(asked).toHaveLength(2); // the names that a file had stay as they are
+  leave();
+  text = beginningOf('clip.scad');
+  expect(await next(begin)).toBe(undefined); // a new model resembles a deleted one
+  leave();
+  text = 'tray();';
+  expect(await next(begin)).toBe('old/clip.scad');
   write(parameterEntryPath('parts/tray.scad'), record({}));
   expect(await next(() => void readAgain[0]!())).toBe(undefined);
   leave();

@@ -154,11 +154,6 @@ export class OpenModel implements ModelListener {
     return this.#builder.convert(conversion);
   }
 
-  /** Whether its values are saved in a project that can be changed. */
-  get hasSavedValues(): boolean {
-    return this.#saved !== undefined;
-  }
-
   /** Takes over the values that were saved for it under another path. Builds follow the record. */
   async takeValuesOf(former: string): Promise<void> {
     try {

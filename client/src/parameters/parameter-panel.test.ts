@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -294,6 +295,9 @@ test('a model that was moved by a command offers the values that were set for it
   );
   await app.click('#files [title="mount.jscad.js"]');
   await app.until(`${partsShown}?.endsWith('Wall 6')`);
+  const saved = () =>
+    execFileSync('git', ['-C', folder, 'ls-tree', '--name-only', 'HEAD'], { encoding: 'utf8' });
+  await expect.poll(saved).toContain('mount.jscad.js'); // only the history knows that two files are one
 
   mkdirSync(join(folder, 'parts'));
   renameSync(join(folder, 'mount.jscad.js'), join(folder, 'parts/mount.jscad.js'));

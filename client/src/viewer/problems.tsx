@@ -24,8 +24,7 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
   const nameOf = ({ message }: KernelIssue) => `${model.path}: ${message}`;
   const { value: former } = model.formerPath;
   const left = useMemo(() => (former === undefined ? [] : [valuesLeftAt(former)]), [former]);
-  const { value: issues } = model.issues;
-  const all = issues.some((issue) => formerPathIn(issue)) ? issues : [...issues, ...left];
+  const all = [...model.issues.value, ...left];
   const kinds = groupAlike(all.filter((issue) => !passedOver.includes(nameOf(issue))));
   const { value: lines } = model.output.lines;
   const isFolded = unfolded !== model;
@@ -175,7 +174,7 @@ function Remedy({ issue, model, packages }: RemedyProps) {
       )}
       {packages && code && <AllowCode code={code} packages={packages} model={model} />}
       {offer && <PrepareKernel offer={offer} />}
-      {former !== undefined && model.hasSavedValues && (
+      {former !== undefined && (
         <button type="button" class="install" onClick={() => void model.takeValuesOf(former)}>
           Take them over
         </button>
@@ -244,7 +243,6 @@ function messageOf(issue: KernelIssue): string {
   return (offer && reasonToPrepare(offer)) ?? withoutKernelWords(issue.message);
 }
 
-/** Kernel hosts tell the same of a model that has kept its name. */
 function valuesLeftAt(path: string): KernelIssue {
   const message = `Values are left at "${path}".`;
   const details = { valuesOf: path };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { beginningOf, begunEndings } from '../../../client/src/files/beginnings.ts';
+import { beginningOf, begunEndings } from '../../../client/src/model/beginnings.ts';
 import { startDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
 
 test('what the window writes into a new model is built as it stands', async () => {

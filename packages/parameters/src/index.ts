@@ -32,6 +32,7 @@ export {
 export { manifestOf, type ModelDescription } from './manifest-of.ts';
 export { compileParameterManifest, type ManifestInput } from './manifest.ts';
 export { admitFieldValues, admitParameterValues } from './parameter-values.ts';
+export { findFormerPath } from './record/former-path.ts';
 export { defaultParameterRecord } from './record/record-schema.ts';
 export {
   parameterEntryPath,

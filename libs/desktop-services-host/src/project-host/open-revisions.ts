@@ -102,6 +102,7 @@ export function openRevisions(
       async *diff(from, to) {
         yield* (await history()).diff(from, to);
       },
+      formerPaths: async (...asked) => (await history()).formerPaths(...asked),
       conflict: async (...asked) => (await history()).conflict(...asked),
     },
     request: async (request) => (await channel).request(request),

@@ -23,6 +23,7 @@ import { historyOnBranch } from './history-on-branch.ts';
 import { isModel } from './is-model.ts';
 import { createParametersClient } from './parameters-client.ts';
 import { withArtifactsOf } from './shared-artifacts.ts';
+import { tellValuesLeft } from './values-left.ts';
 
 export interface FolderToolsOptions {
   readonly workspaceRoot: string;
@@ -90,15 +91,20 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
     readFile: (path, signal) => fileSystemFor(signal).readBinaryFile(path),
     invoke: (invocation) => dispatch(invocation),
   });
+  const models =
+    runtimeClientFor &&
+    createRuntimeAgentClients({
+      runtime: () => runtimeClientFor(folder),
+      mapRuntimeError: toRpcError,
+      admissionLimits: async () => engineFacts().admission,
+      testTolerances,
+    });
   const { invoke, dispatch } = createChatToolRegistry({
     dispatcher: createRpcDispatcher({
+      ...models,
+      ...(models &&
+        history && { kernelClient: tellValuesLeft(models.kernelClient!, base, history) }),
       ...(runtimeClientFor && {
-        ...createRuntimeAgentClients({
-          runtime: () => runtimeClientFor(folder),
-          mapRuntimeError: toRpcError,
-          admissionLimits: async () => engineFacts().admission,
-          testTolerances,
-        }),
         parameters: createParametersClient({
           folder,
           filesFor: agentFilesFor,

@@ -15,6 +15,7 @@ export function historyOnBranch(
       const own = branch();
       return history.log({ ...(own !== undefined && { branch: own }), ...options });
     },
+    formerPaths: (path) => history.formerPaths(path, branch()),
     diff: (from, to) => history.diff(from, to),
     conflict: (revisionId) => history.conflict(revisionId, branch()),
   };

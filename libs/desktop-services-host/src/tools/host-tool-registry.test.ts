@@ -90,6 +90,7 @@ test('an agent on a branch of its own reads the history of that branch', async (
       return [];
     },
     async *diff() {},
+    formerPaths: async () => [],
     async conflict(...options) {
       asked.push(options);
       return undefined;

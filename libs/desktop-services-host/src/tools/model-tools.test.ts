@@ -9,6 +9,7 @@ import { eventually } from '@zorlen/core/testing';
 import { InternalAuthority } from '@zorlen/filesystem';
 import { qivClientExporter } from '@zorlen/metrova-runs';
 import { parameterEntryPath } from '@zorlen/parameters';
+import type { RevisionHistoryView } from '@zorlen/revisions';
 import { expect, onTestFinished, test } from 'vitest';
 import { measureModel } from '../../../../packages/desktop-runtime/src/fixtures/measure-model.ts';
 import { startKernelHost } from '../fixtures/start-kernel-host.ts';
@@ -24,7 +25,10 @@ const plate = `
   module.exports = { main, getParameterDefinitions };`;
 
 /** A project with a kernel host, and its tools as a model calls them. */
-async function openProject(files: Readonly<Record<string, string>>) {
+async function openProject(
+  files: Readonly<Record<string, string>>,
+  { formerPaths }: Partial<Pick<RevisionHistoryView, 'formerPaths'>> = {},
+) {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-model-tools-')));
   const workspaceRoot = join(folder, 'project');
   await mkdir(workspaceRoot);
@@ -50,6 +54,7 @@ async function openProject(files: Readonly<Record<string, string>>) {
     checkouts: new Map(),
     parameters,
     runtimeClientFor: clientFor,
+    ...(formerPaths && { history: { formerPaths } as RevisionHistoryView }),
   });
   const call = async (toolName: string, input: JsonValue): Promise<Record<string, any>> => {
     const { signal } = new AbortController();
@@ -110,7 +115,11 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
 });
 
 test('an agent that has moved a model hears where its values are, and takes them along', async () => {
-  const { workspaceRoot, call } = await openProject({ 'plate.js': plate });
+  const names = { 'parts/plate.js': ['plate.js'] } as Record<string, string[]>;
+  const { workspaceRoot, call } = await openProject(
+    { 'plate.js': plate, 'other.js': plate },
+    { formerPaths: async (path) => names[path] ?? [path] },
+  );
   const edits = [{ pointer: '/width', value: 40 }];
   await call('apply_parameter_operation', { targetFile: 'plate.js', operation: 'set', edits });
   const move = (from: string, to: string) =>
@@ -118,6 +127,8 @@ test('an agent that has moved a model hears where its values are, and takes them
   await mkdir(join(workspaceRoot, 'parts'));
   await move('plate.js', 'parts/plate.js');
   const targetFile = 'parts/plate.js';
+  const other = await call('evaluate_model', { targetFile: 'other.js' });
+  expect(other).toMatchObject({ status: 'ready', kernelIssues: [] });
   const { bounds, kernelIssues } = await call('evaluate_model', { targetFile });
   expect(bounds.size).toEqual([20, 10, 2]);
   const [, from, to] = /move its record "(.+)" to "(.+)"/.exec(kernelIssues[0].message)!;

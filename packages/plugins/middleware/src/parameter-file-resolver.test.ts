@@ -20,7 +20,6 @@ const manifest = await compileParameterManifest({
   declaration: projectJsonSchemaToParameterDeclaration({
     schema: {
       type: 'object',
-      additionalProperties: false,
       properties: {
         width: { type: 'number', 'x-qiv-unit': 'mm' },
         label: { type: 'string' },
@@ -104,36 +103,4 @@ test('builds nothing from a record that nobody can read, or without the model’
   }
   const failure = createKernelError([]);
   expect(await complete(undefined, {}, async () => failure)).toBe(failure);
-});
-
-test('tells of values that stayed behind when the model was moved, and takes none of them', async () => {
-  const saved = recordOf({ width: 6 });
-  const told = async (entryPath: string, files: Record<string, string>) => {
-    const memory = new MemoryFileSystem();
-    for (const [path, text] of Object.entries({ [entryPath]: '', ...files })) {
-      await memory.writeFile(path, text);
-    }
-    const runtime = {
-      filesystem: adaptInlineFileSystem(memory),
-      describe: async () => createKernelSuccess(manifest),
-    } as unknown as EvaluateMiddlewareRuntime;
-    const completed = await middleware.completeParameters!({ entryPath, parameters: {} }, runtime);
-    expect(completed).toMatchObject({ success: true });
-    return completed.issues.map(({ details }) => details?.['valuesOf']);
-  };
-  const at = parameterEntryPath;
-  const moved = 'parts/arm.ts';
-  for (const [files, expected] of [
-    [{ [at('arm.ts')]: saved }, ['arm.ts']],
-    [{ [at('arm.ts')]: saved, 'arm.ts': '' }, []], // it was copied
-    [{ [at('arm.ts')]: saved, [at(moved)]: recordOf({}) }, []], // it has values of its own
-    [{ [at('leg.ts')]: saved }, []],
-    [{ [at('arm.ts')]: saved.replaceAll('width', 'teeth') }, []], // another model had this name
-    [{ [at('arm.ts')]: 'broken' }, []],
-  ] as const) {
-    expect(await told(moved, files), JSON.stringify(files)).toEqual(expected);
-  }
-  // A whole folder was moved.
-  const folders = { [at('a/arm.ts')]: saved, [at('b/arm.ts')]: saved };
-  expect(await told('parts/b/arm.ts', folders)).toEqual(['b/arm.ts']);
 });

@@ -47,17 +47,14 @@ async function readSavedValues(
   } = await loadParameters();
   const path = parameterEntryPath(entryPath);
   try {
-    const hasRecord = await filesystem.exists(path);
-    const record = hasRecord
+    const record = (await filesystem.exists(path))
       ? requireParameterRecord(await filesystem.readFile(path))
       : defaultParameterRecord;
     const saved = savedParameterValues(manifest, record);
     const warnings = saved.misfits.map(({ instancePointer, message }) =>
       issueOf('warning', `The saved value of ${instancePointer} is not used: ${message}.`),
     );
-    if (hasRecord) return createKernelSuccess(saved, warnings);
-    const { tellValuesLeftBehind } = await import('./values-left-behind.ts');
-    return createKernelSuccess(saved, await tellValuesLeftBehind(filesystem, entryPath, manifest));
+    return createKernelSuccess(saved, warnings);
   } catch (error) {
     const reason = messageOf(error);
     const issue = issueOf('error', `The file "${path}" can't be used. ${reason}`);

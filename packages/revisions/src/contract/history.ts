@@ -94,6 +94,11 @@ export interface RevisionHistoryView {
   log(options?: { readonly branch?: string; readonly limit?: number }): Promise<RevisionRow[]>;
   /** What changed between two revisions. Without the older one, what the newer one has changed itself. */
   diff(from: string | undefined, to: string): AsyncIterable<ChangedLines>;
+  /**
+   * The paths that a file had, the latest first. One that isn't saved yet may have been any file of its name in the last
+   * revision: those come first whose folders are named alike, too.
+   */
+  formerPaths(path: string, branch?: string): Promise<readonly string[]>;
   /** Reads a conflict. Without an id, the one that waits for a decision on the branch, or on the current one. */
   conflict(revisionId: string | undefined, branch?: string): Promise<ConflictRead | undefined>;
 }

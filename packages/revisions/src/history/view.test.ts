@@ -2,6 +2,11 @@ import { expect, test } from 'vitest';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
 import { createHistoryView } from './view.ts';
 
+const noConflicts = {
+  listConflicts: async () => [],
+  readConflict: async () => Promise.reject(new Error('There is none.')),
+};
+
 test('tells an agent where the project stands, and which lines a revision changed', async () => {
   const { port, save } = openProject();
   await port.initStore();
@@ -54,4 +59,21 @@ test('tells an agent where the project stands, and which lines a revision change
   expect(await Array.fromAsync(view.diff(first, second))).toEqual(changes);
   expect(await view.conflict(undefined)).toMatchObject({ revisionId: 'here' });
   expect(await view.conflict(undefined, 'side')).toMatchObject({ revisionId: 'other' });
+});
+
+test('tells which paths a file had, also before its move is saved', async () => {
+  const { port, save } = openProject();
+  await port.initStore();
+  const { formerPaths } = createHistoryView({ port, ...noConflicts });
+  expect(await formerPaths('b/main.scad')).toEqual([]);
+  const [a, b] = ['a', 'b'].map((name) => `// ${name}\n${`${name}();\n`.repeat(9)}`) as [
+    string,
+    string,
+  ];
+  await save(treeOf({ 'a/main.scad': a, 'b/main.scad': b, 'lid.scad': 'lid();' }));
+  expect(await formerPaths('parts/b/main.scad')).toEqual(['b/main.scad', 'a/main.scad']);
+  await save(treeOf({ 'b/main.scad': b, 'c/arm.scad': a, 'lid.scad': 'lid();' }));
+  expect(await formerPaths('b/main.scad')).toEqual(['b/main.scad']); // "a/main.scad" was another model
+  expect(await formerPaths('c/arm.scad')).toEqual(['c/arm.scad', 'a/main.scad']);
+  expect(await formerPaths('b/main.scad', 'none')).toEqual([]);
 });

@@ -1,8 +1,9 @@
+import { fileNameOf } from '@zorlen/core';
 import type { ChangedLines, ConflictRead, RevisionHistoryView } from '../contract/history.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { diffHunks, splitLines } from '../merge/lines.ts';
 import { readFileChange } from './file-change.ts';
-import { readHistory } from './listings.ts';
+import { readHistory, searchHistory } from './listings.ts';
 import { readRevisionPlace } from './place.ts';
 
 export interface HistoryViewOptions {
@@ -12,11 +13,13 @@ export interface HistoryViewOptions {
     | 'firstParentChanges'
     | 'listRefs'
     | 'listTags'
+    | 'listTree'
     | 'log'
     | 'readHead'
     | 'readRef'
     | 'readRevision'
     | 'readTree'
+    | 'renames'
   >;
   /** The conflicts that wait, with the branches that they would be merged into. */
   readonly listConflicts: () => Promise<
@@ -49,6 +52,16 @@ export function createHistoryView(options: HistoryViewOptions): RevisionHistoryV
       yield* describeChanges(port, changes, { before, to });
     },
 
+    async formerPaths(path, branch) {
+      const head =
+        branch === undefined ? (await port.readHead())?.head : await port.readRef(branch);
+      if (head === undefined) return [];
+      const saved = (await port.listTree(head)).map((file) => file.path);
+      if (!saved.includes(path)) return namesakesOf(path, saved);
+      const rows = await searchHistory(port, { from: head, path });
+      return rows.flatMap((row) => row.path ?? []);
+    },
+
     async conflict(revisionId, branch) {
       if (revisionId !== undefined) return readConflict(revisionId);
       const [conflicts, head] = await Promise.all([listConflicts(), port.readHead()]);
@@ -56,6 +69,19 @@ export function createHistoryView(options: HistoryViewOptions): RevisionHistoryV
       return waiting && readConflict(waiting.revisionId);
     },
   };
+}
+
+/** Where a folder was moved, "parts/b/main.scad" comes from "b/main.scad", whatever became of "a/main.scad". */
+function namesakesOf(path: string, saved: readonly string[]): string[] {
+  const namesakes = saved.filter((other) => fileNameOf(other) === fileNameOf(path));
+  return namesakes.toSorted((one, other) => sharedNames(path, other) - sharedNames(path, one));
+}
+
+/** How many names two paths share at their ends. */
+function sharedNames(one: string, other: string): number {
+  const [names, others] = [one, other].map((path) => path.split('/').toReversed());
+  const count = names!.findIndex((name, index) => name !== others![index]);
+  return count === -1 ? names!.length : count;
 }
 
 async function* describeChanges(
