@@ -156,9 +156,12 @@ export class OpenModel implements ModelListener {
 
   /** Takes over the values that were saved for it under another path. Builds follow the record. */
   async takeValuesOf(former: string): Promise<void> {
+    if (this.formerPath.value !== former) return; // it was a double click
+    this.formerPath.value = undefined;
     try {
       await this.#saved!.takeFrom(former);
     } catch (error) {
+      this.formerPath.value = former;
       showNotice(`The values of “${former}” weren’t taken over. ${reasonOf(error)}`);
     }
   }

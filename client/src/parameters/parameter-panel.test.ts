@@ -296,7 +296,10 @@ test('a model that was moved by a command offers the values that were set for it
   await app.click('#files [title="mount.jscad.js"]');
   await app.until(`${partsShown}?.endsWith('Wall 6')`);
   const saved = () =>
-    execFileSync('git', ['-C', folder, 'ls-tree', '--name-only', 'HEAD'], { encoding: 'utf8' });
+    execFileSync('git', ['-C', folder, 'ls-tree', '--name-only', 'HEAD'], {
+      encoding: 'utf8',
+      stdio: 'pipe',
+    });
   await expect.poll(saved).toContain('mount.jscad.js'); // only the history knows that two files are one
 
   mkdirSync(join(folder, 'parts'));
@@ -307,9 +310,11 @@ test('a model that was moved by a command offers the values that were set for it
   await app.until(
     `document.querySelector('.issues .message')?.textContent.includes('“mount.jscad.js”')`,
   );
-  await app.click('.issues .install');
+  const take = `document.querySelector('.issues .install')`;
+  await app.inPage(`(${take}.click(), ${take}?.click())`); // a double click
   await app.until(`${partsShown}?.endsWith('Wall 6') && ${values} === '6'`);
   await app.until(`document.querySelector('.issues') === null`);
+  expect(await app.inPage(`document.querySelector('#notice').textContent`)).not.toContain('taken');
   expect([record('mount.jscad.js'), record('parts/mount.jscad.js')].map(existsSync)).toEqual([
     false,
     true,
