@@ -49,8 +49,8 @@ export function changeEdges(library: ReplicadLibrary, change: EdgeChange): TopoD
   const told = Number(largest.toPrecision(6));
   throw new Error(
     sizes.every((size) => size === largest)
-      ? `A ${verb} of ${told} mm doesn't fit at these edges. Try ${fitting} mm or less.`
-      : `The ${verb}s of up to ${told} mm don't fit at these edges. Try up to ${fitting} mm, and the others smaller alike.`,
+      ? `A ${verb} of ${told} mm doesn't fit at these edges. One of ${fitting} mm does.`
+      : `The ${verb}s of up to ${told} mm don't fit at these edges. They do with up to ${fitting} mm, and the others smaller alike.`,
   );
 }
 

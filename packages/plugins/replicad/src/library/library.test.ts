@@ -62,12 +62,12 @@ test('a fillet or chamfer that is too large names a size that fits', () => {
   for (const size of [12, 15, 24]) {
     for (const verb of ['fillet', 'chamfer'] as const) {
       expect(() => disc[verb](size)).toThrow(
-        `A ${verb} of ${size} mm doesn't fit at these edges. Try 10 mm or less.`,
+        `A ${verb} of ${size} mm doesn't fit at these edges. One of 10 mm does.`,
       );
     }
   }
   expect(() => disc.fillet((edge) => (edge.startPoint.z > 1 ? 18 : 9))).toThrow(
-    "The fillets of up to 18 mm don't fit at these edges. Try up to 13 mm, and the others smaller alike.",
+    "The fillets of up to 18 mm don't fit at these edges. They do with up to 13 mm, and the others smaller alike.",
   );
 });
 
