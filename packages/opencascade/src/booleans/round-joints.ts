@@ -4,7 +4,7 @@ import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { analyzerOf } from '../shape-issues.ts';
 import { measureArea, measureAreaClosely } from './measures.ts';
-import { readPoint } from './places.ts';
+import { readPoint, type Point } from './places.ts';
 
 /** Joins faces and edges of a shape that continue each other, but for faces that meet at one of these edges. */
 export type Join = (shape: TopoDS_Shape, kept?: readonly TopoDS_Shape[]) => TopoDS_Shape;
@@ -26,9 +26,11 @@ export function tryJoining(
   if (!areSound(oc, shape, surfaces)) return 'harmless'; // nothing tells then what joining does
   using copy = copyOf(oc, shape);
   const joined = joinRightly(oc, shape, surfaces, () => join(copy));
-  if (!joined || !areSame(oc, copy, shape, surfaces)) return joined;
+  if (!joined) return undefined;
+  const isHarmless = areSame(oc, copy, shape, surfaces);
+  if (!isHarmless && !hasBareFace(oc, joined)) return joined;
   joined.delete();
-  return 'harmless';
+  return isHarmless ? 'harmless' : undefined;
 }
 
 /** Joins all but the pieces of round faces on a copy, or gives nothing if that is wrong as well. */
@@ -40,6 +42,19 @@ export function joinFlatOnly(
   using copy = copyOf(oc, shape);
   const { edges, surfaces } = findRoundJoints(oc, copy);
   return joinRightly(oc, shape, surfaces, () => join(copy, edges));
+}
+
+/** Whether a ring was joined into a face without edges, which the next operation loses. */
+function hasBareFace(oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean {
+  return exploreShapes(oc, shape, 'TopAbs_FACE').some(
+    (face) => !exploreShapes(oc, face, 'TopAbs_EDGE').some(() => true),
+  );
+}
+
+/** Whether a ring that goes all the way around is in pieces. */
+export function isRingInPieces(oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean {
+  const { surfaces } = findRoundJoints(oc, shape);
+  return [...surfaces].some((name) => name.startsWith('GeomAbs_Torus'));
 }
 
 /** Its faces have as much in common as those of the shape. */
@@ -67,25 +82,50 @@ function joinRightly(
   return undefined;
 }
 
-/** The edges at which two pieces of a round surface meet, and the names of these surfaces. */
+/**
+ * The edges at which two pieces of a round surface meet, and the names of these surfaces. Those whose pieces don't go all
+ * the way around are left out, such as rounded corners: OpenCascade joins them without harm.
+ */
 function findRoundJoints(oc: OpenCascadeInstance, shape: TopoDS_Shape) {
   using known = new oc.TopTools_IndexedMapOfShape();
   const names = new Map<number, string>(); // of the last surface at each edge
-  const joints = new Set<number>();
-  const surfaces = new Set<string>();
+  const joints = new Map<number, string>();
   for (const { face, surfaceName } of roundFacesOf(oc, shape)) {
     const numbers = new Set(
       Array.from(exploreShapes(oc, face, 'TopAbs_EDGE'), (edge) => known.Add(edge)),
     );
     for (const number of numbers) {
-      if (names.get(number) === surfaceName) {
-        joints.add(number);
-        surfaces.add(surfaceName);
-      }
+      if (names.get(number) === surfaceName) joints.set(number, surfaceName);
       names.set(number, surfaceName);
     }
   }
-  return { edges: Array.from(joints, (number) => known.FindKey(number)), surfaces };
+  const surfaces = findWholeTurns(oc, shape, new Set(joints.values()));
+  const edges = [...joints]
+    .filter(([, name]) => surfaces.has(name))
+    .map(([number]) => known.FindKey(number))
+    .map((edge) => edge.Oriented(edge.Orientation())); // the map takes its own along
+  return { edges, surfaces };
+}
+
+/** Those of the surfaces whose faces, put side by side, would go all the way around. */
+function findWholeTurns(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  surfaces: ReadonlySet<string>,
+): ReadonlySet<string> {
+  const turns = new Map<string, readonly [along: number, across: number]>();
+  if (surfaces.size === 0) return surfaces;
+  for (const { face, surfaceName } of roundFacesOf(oc, shape, surfaces)) {
+    using bounded = new oc.BRepAdaptor_Surface(face, true);
+    const [along, across] = turns.get(surfaceName) ?? [0, 0];
+    const isRing = bounded.IsVPeriodic();
+    turns.set(surfaceName, [
+      along + (bounded.LastUParameter() - bounded.FirstUParameter()) / (2 * Math.PI),
+      across +
+        (isRing ? (bounded.LastVParameter() - bounded.FirstVParameter()) / bounded.VPeriod() : 0),
+    ]);
+  }
+  return new Set([...turns].flatMap(([name, sums]) => (Math.max(...sums) > 0.999 ? [name] : [])));
 }
 
 /** Whether all faces on these surfaces are sound, and together as large as those of another shape. */
@@ -125,6 +165,9 @@ const MAX_EDGE_TOLERANCE = 0.01;
 
 const AREA_TOLERANCE = 1e-5; // OpenCascade measures faces with round holes no closer
 
+/** Else 3.175 mm, an eighth of an inch, would round up in one piece and down in the next. */
+const OFF_ROUND_SIZES = 0.377;
+
 /** Each with the name of its surface, which pieces of one surface have in common. */
 function* roundFacesOf(
   oc: OpenCascadeInstance,
@@ -136,13 +179,18 @@ function* roundFacesOf(
     using surface = new oc.BRepAdaptor_Surface(face, false);
     const sizes = sizesOf(surface);
     if (!sizes) continue;
-    const surfaceName = [surface.GetType(), ...sizes.map((size) => Math.round(size * 100))].join();
+    const hundredths = sizes.map((size) => Math.round(size * 100 + OFF_ROUND_SIZES));
+    const surfaceName = [surface.GetType(), ...hundredths].join();
     if (!surfaces || surfaces.has(surfaceName)) yield { face, surfaceName };
   }
 }
 
 /** Tells apart what isn't one surface, or gives nothing for a surface that isn't round. */
 function sizesOf(surface: BRepAdaptor_Surface): readonly number[] | undefined {
+  const placeAt = (u: number, v: number) => {
+    using place = surface.Value(u, v);
+    return readPoint(place);
+  };
   switch (surface.GetType()) {
     case 'GeomAbs_Cylinder': {
       using cylinder = surface.Cylinder();
@@ -160,11 +208,33 @@ function sizesOf(surface: BRepAdaptor_Surface): readonly number[] | undefined {
       using center = ball.Location();
       return [ball.Radius(), ...readPoint(center)];
     }
-    case 'GeomAbs_Torus': // the build tells no sizes of these
-    case 'GeomAbs_Cone':
-    case 'GeomAbs_SurfaceOfRevolution':
-      return [];
+    case 'GeomAbs_Cone': {
+      const widthAt = (v: number) => lineBetween(placeAt(0, v), placeAt(Math.PI, v));
+      const width = widthAt(0);
+      const taper = lineBetween(width, widthAt(1));
+      return placeAt(0, -dot(width, taper) / dot(taper, taper)); // the tip, which one cone alone has at an edge
+    }
+    case 'GeomAbs_Torus': {
+      const [outside, opposite, inside] = [placeAt(0, 0), placeAt(Math.PI, 0), placeAt(0, Math.PI)];
+      const center = outside.map((value, axis) => (value + opposite[axis]!) / 2) as [
+        number,
+        number,
+        number,
+      ];
+      const sizes = [outside, inside].map((place) => Math.hypot(...lineBetween(center, place)));
+      return [...center, ...sizes];
+    }
+    case 'GeomAbs_SurfaceOfRevolution': // only pieces of one and the same are joined
+      return [...placeAt(0, surface.FirstVParameter()), ...placeAt(0, surface.LastVParameter())];
     default:
       return undefined;
   }
 }
+
+const lineBetween = (from: Point, to: Point): Point => [
+  to[0] - from[0],
+  to[1] - from[1],
+  to[2] - from[2],
+];
+
+const dot = (one: Point, other: Point) => one[0] * other[0] + one[1] * other[1] + one[2] * other[2];

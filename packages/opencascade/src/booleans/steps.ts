@@ -9,7 +9,7 @@ import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradi
 import { measureArea, measureAreaClosely } from './measures.ts';
 import { placesAlong } from './places.ts';
 import { hasDividedRing, isWholeRing } from './rings.ts';
-import { joinFlatOnly, tryJoining } from './round-joints.ts';
+import { isRingInPieces, joinFlatOnly, tryJoining } from './round-joints.ts';
 import { isInPlane, type LengthwisePlane } from './turns.ts';
 
 /** What one or several runs of OpenCascade have made of solids. */
@@ -95,7 +95,8 @@ export function runBuilder(
     return joined;
   };
   const joinOtherwise = (built: TopoDS_Shape) => {
-    if (builder instanceof oc.BRepAlgoAPI_Fuse) {
+    // The next operation on a ring that was joined in the other order may never end.
+    if (builder instanceof oc.BRepAlgoAPI_Fuse && !isRingInPieces(oc, built)) {
       run(tools, shapes); // OpenCascade then begins with another face
       using turned = builder.Shape();
       const tried = tryJoining(oc, turned, join);

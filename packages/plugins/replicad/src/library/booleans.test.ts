@@ -10,7 +10,7 @@ const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
 const { draw, drawCircle, makeBaseBox, makeBox, makeCylinder, makeSphere } = library;
-const { measureVolume, Plane } = library;
+const { FaceFinder, measureVolume, Plane } = library;
 
 // OpenCascade by itself takes each of these pairs for solids that lie apart. `fixtures/try-booleans.ts` finds more.
 test.for([
@@ -124,6 +124,30 @@ test('a lever with a boss at either end can be drilled at both', () => {
   const lever = arm.fuse(rod(6, 15, 40)).fuse(rod(10, 10));
   const drilled = lever.cut(bore(4, 0)).cut(bore(3, 40));
   expect(measureVolume(lever) - measureVolume(drilled)).toBeCloseTo((160 + 135) * Math.PI);
+});
+
+test('flat faces are joined also where the round ones beside them stay in pieces', () => {
+  const [cos, sin] = [0.1, Math.sqrt(0.99)]; // where the sides touch the circles
+  const lever = draw([10 * cos, -10 * sin])
+    .lineTo([40 + 6 * cos, -6 * sin])
+    .threePointsArcTo([40 + 6 * cos, 6 * sin], [46, 0])
+    .lineTo([10 * cos, 10 * sin])
+    .threePointsArcTo([10 * cos, -10 * sin], [-10, 0])
+    .close()
+    .sketchOnPlane()
+    .extrude(6) as Shape3D;
+  const joined = lever.fuse(makeCylinder(6, 12, [40, 0, 6])).fuse(makeCylinder(10, 12));
+  expect(new FaceFinder().inPlane('XY', 0).find(joined)).toHaveLength(1);
+});
+
+test('a whole ring takes in half of itself, and can be drilled', () => {
+  const half = draw([0, -4]).threePointsArcTo([0, 4], [4, 0]).close();
+  const revolve = (outline: typeof half, angle: number) =>
+    outline.translate(12, 0).sketchOnPlane('XZ').revolve([0, 0, 1], { angle }) as Shape3D;
+  const ring = revolve(half, 180).fuse(revolve(drawCircle(4), 360));
+  expect(measureVolume(ring)).toBeCloseTo(2 * Math.PI ** 2 * 12 * 4 ** 2, 0);
+  const drilled = ring.cut(makeCylinder(1, 40, [12, 0, -20]));
+  expect(measureVolume(ring) - measureVolume(drilled)).toBeCloseTo(24.9, 0);
 });
 
 test('a dome on half a cylinder is cut in two', () => {
