@@ -2,7 +2,7 @@ import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { ElementLibrary } from '../libraries/index.js';
 import { withAllSupplyPins } from './connections.ts';
 import { readableLengths } from './lengths.ts';
-import { pinsOf, potentiometerPins } from './pins.ts';
+import { joinedKeyPins, pinsOf, potentiometerPins } from './pins.ts';
 import { readableQuantities } from './quantities.ts';
 
 /** The library in which the compiler looks for a footprint that the circuit has imported from a file. */
@@ -38,16 +38,19 @@ const longTraces: Readonly<Record<string, PlainRecord>> = {
 function adaptProperties(type: string, written: unknown): unknown {
   if (!isPlainRecord(written)) return written;
   const properties = { ...written, ...readableLengths(written) };
-  const { cadModel, footprint, autorouter } = properties;
+  const { cadModel, footprint, autorouter, portHints } = properties;
   return {
     ...getOwn(longTraces, type),
     ...(typeof footprint === 'string' && pinsOf(type, footprint)),
     ...(type === 'potentiometer' && potentiometerPins(properties)),
+    ...(type === 'pushbutton' && typeof footprint !== 'string' && joinedKeyPins(properties)),
     ...withAddresses(properties),
     ...withAllSupplyPins(properties),
     ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),
     ...readableQuantities(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
+    // A single number among them would end the whole circuit.
+    ...(Array.isArray(portHints) && { portHints: portHints.map(String) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
   };

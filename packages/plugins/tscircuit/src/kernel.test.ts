@@ -437,6 +437,34 @@ test.for(keys)('a %s with four pins is drawn between its two sides', async (foot
   ]);
 });
 
+test('a key on a footprint of its own has the sides that the circuit tells, and asks for them', async () => {
+  const { problems } = await evaluate(`() => {
+    const pads = [1, 2, 3, 4].map((pin) => (
+      <platedhole shape="circle" holeDiameter="1.2mm" outerDiameter="2.2mm" portHints={['pin' + pin]}
+        pcbX={pin % 2 ? -6.25 : 6.25} pcbY={pin < 3 ? 2.5 : -2.5} />
+    ));
+    const key = { footprint: <footprint>{pads}</footprint>, connections: { pin1: 'net.A', pin3: 'net.B' } };
+    return (
+      <board width="80mm" height="20mm" routingDisabled>
+        <pushbutton name="S1" pcbX={-30} {...key} />
+        <pushbutton name="S2" pcbX={-10} {...key} internallyConnectedPins={[['pin1', 'pin2'], [3, 4]]} />
+        <pushbutton name="S3" pcbX={10} {...key} internallyConnectedPins={[['pin1', 'pin4']]} />
+        <pushbutton name="S4" pcbX={30} {...key} internallyConnectedPins={[['pin1', 'pin3']]} />
+      </board>
+    );
+  }`);
+  const told = /^\w+: (?:S\d (?:is drawn between|joins)|Port \w+ on S\d|Could not)/;
+  expect(problems.flatMap((problem) => told.exec(problem)?.[0] ?? []).toSorted()).toEqual([
+    'warning: Port pin2 on S1',
+    'warning: Port pin2 on S3',
+    'warning: Port pin2 on S4',
+    'warning: Port pin4 on S1',
+    'warning: Port pin4 on S4',
+    'warning: S1 is drawn between',
+    'warning: S4 joins',
+  ]);
+});
+
 test('a key is told that joins what it is to part without being pressed', async () => {
   const { problems } = await evaluate(`() => (
     <board width="80mm" height="40mm" routingDisabled>
@@ -477,6 +505,9 @@ test.for([
 
 test('transistors have their pins where data sheets have them, and those of unknown order are told', async () => {
   const mosfet = 'mosfet channelType="n" mosfetMode="enhancement"';
+  const ownPads = `<footprint>{[1, 2, 3].map((pin) => (
+    <smtpad shape="rect" width="0.6mm" height="1mm" pcbX={pin} portHints={[pin]} />
+  ))}</footprint>`;
   const rows = [
     ['transistor type="npn" footprint="sot23"', 'base emitter collector'],
     ['transistor type="pnp" footprint="kicad:Package_TO_SOT_SMD:SOT-23"', 'base emitter collector'],
@@ -496,6 +527,11 @@ test('transistors have their pins where data sheets have them, and those of unkn
     ],
     ['diode footprint="sot23"', 'pin1 pin2 pin3'],
     ['diode footprint="to220_2"', 'cathode anode'],
+    [`transistor type="npn" footprint={${ownPads}}`, 'pin1 pin2 pin3'],
+    [
+      `${mosfet} footprint={${ownPads}} pinLabels={{ pin1: 'gate', pin2: 'source', pin3: 'drain' }}`,
+      'gate source drain',
+    ],
   ] as const;
   const parts = rows.map(
     ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 60}} />`,
@@ -516,7 +552,7 @@ test('transistors have their pins where data sheets have them, and those of unkn
   const told = problems.flatMap(
     (problem) => /^warning: (\w+) (?:has|is drawn with|counts) its /.exec(problem)?.[1] ?? [],
   );
-  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13']);
+  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13', 'Q15']);
 });
 
 test('all supply pins of one name are connected, and other pins and like nets are told', async () => {

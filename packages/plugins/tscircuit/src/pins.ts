@@ -42,6 +42,14 @@ export function potentiometerPins({ connections, footprint }: PlainRecord): Plai
   return hasThird ? { pinVariant: 'three_pin' } : {};
 }
 
+/** On a footprint of its own, the compiler looks for the joined pins of a key before it has read the pads. */
+export function joinedKeyPins({ internallyConnectedPins }: PlainRecord): PlainRecord | undefined {
+  if (!Array.isArray(internallyConnectedPins)) return undefined;
+  const joined = internallyConnectedPins.flat().map((pin) => String(pin).replace(/^(?=\d)/, 'pin'));
+  const pins = ['pin1', 'pin2', ...joined.filter((pin) => /^pin\d+$/.test(pin))];
+  return { pinLabels: Object.fromEntries(pins.map((pin) => [pin, pin])) };
+}
+
 const cathodeFirst = { pin1: ['cathode', 'neg'], pin2: ['anode', 'pos'] };
 
 /**
@@ -63,14 +71,15 @@ const transistorPins = [
 
 /** Tells of parts that may have other pins than the board, which nobody sees before it is made. */
 export function warnOfPins(components: readonly CircuitComponent[]): CircuitElement[] {
-  return components.flatMap(({ componentName, props = {}, source_component_id }) => {
+  return components.flatMap((component) => {
+    const { componentName, props = {}, source_component_id } = component;
     const { name = 'A part', footprint, layer } = props;
     const isGroup = componentName === 'Group' || componentName === 'Subcircuit';
     const doubts = [
       isGroup &&
         layer === 'bottom' &&
         'stays above the board, since groups have no side. Write layer="bottom" at each of its parts.',
-      doubtfulOrderOf(componentName, props),
+      doubtfulOrderOf(component),
       typeof footprint === 'string' && doubtfulSizeOf(footprint),
     ];
     const type = 'source_component_pins_underspecified_warning';
@@ -84,10 +93,14 @@ export function warnOfPins(components: readonly CircuitComponent[]): CircuitElem
 }
 
 /** The compiler's order, where makers have several and the circuit doesn't tell. */
-function doubtfulOrderOf(componentName: string, properties: PlainRecord): string | undefined {
+function doubtfulOrderOf(component: CircuitComponent): string | undefined {
+  const { componentName, children, props: properties = {} } = component;
   const { footprint, pinLabels, pinVariant, type, spdt, dpdt } = properties;
   if (componentName === 'PinHeader') return doubtfulRowsOf(properties);
-  if (typeof footprint !== 'string' || pinLabels) return undefined;
+  if (componentName === 'PushButton') return doubtfulSidesOf(component);
+  const hasFootprint = footprint || children.some((child) => child.componentName === 'Footprint');
+  if (pinLabels || !hasFootprint) return undefined;
+  const footprintName = typeof footprint === 'string' ? footprint : '';
   switch (componentName) {
     case 'Transistor':
       return "has its collector at pin 1, its base at pin 2 and its emitter at pin 3. If its data sheet has another order, write that: pinLabels={{ pin1: 'emitter', pin2: 'base', pin3: 'collector' }}.";
@@ -95,10 +108,10 @@ function doubtfulOrderOf(componentName: string, properties: PlainRecord): string
       return "has its drain at pin 1, its source at pin 2 and its gate at pin 3. If its data sheet has another order, write that: pinLabels={{ pin1: 'source', pin2: 'gate', pin3: 'drain' }}.";
     case 'Diode':
     case 'Led':
-      if (/^(?:led5050|(?:kicad:.*)?(?:sot|sc)-?\d)/i.test(footprint)) {
+      if (/^(?:led5050|(?:kicad:.*)?(?:sot|sc)-?\d)/i.test(footprintName)) {
         return "has its cathode at pin 2, where few parts with more than two legs have it. Make it a <chip>, with pinLabels from its data sheet, such as { pin1: 'anode', pin3: 'cathode' }.";
       }
-      return footprint.startsWith('led2835')
+      return footprintName.startsWith('led2835')
         ? "has its anode at the larger pad. If its data sheet has the cathode there, write pinLabels={{ pin1: 'cathode', pin2: 'anode' }}."
         : undefined;
     case 'OpAmp':
@@ -114,6 +127,15 @@ function doubtfulOrderOf(componentName: string, properties: PlainRecord): string
     default:
       return undefined;
   }
+}
+
+/** Without being told, the compiler draws a key between pins that are one piece of metal in most keys. */
+function doubtfulSidesOf({ props, children }: CircuitComponent): string | undefined {
+  const ports = children.filter(({ componentName }) => componentName === 'Port');
+  const pins = new Set(ports.map(({ _parsedProps: pin }) => pin?.['pinNumber']));
+  return props?.['internallyConnectedPins'] || pins.size < 4
+    ? undefined
+    : "is drawn between its pins 1 and 2, which are one piece of metal in most keys with four legs. Write which ones its data sheet joins, such as internallyConnectedPins={[['pin1', 'pin2'], ['pin3', 'pin4']]}, and connect a pin of each side.";
 }
 
 /** Headers count 1 and 2 in their first row of two, from above, and sockets the other way around. */
