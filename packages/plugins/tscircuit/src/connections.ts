@@ -67,9 +67,7 @@ export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
     });
     return [
       ...padless.map((message) => tell('pcb_port_not_matched_error', 'error_type', message)),
-      ...namesakes.map((message) =>
-        tell('source_component_pins_underspecified_warning', 'warning_type', message),
-      ),
+      ...namesakes.map((message) => tell('pcb_pins_of_one_name_warning', 'warning_type', message)),
     ];
   });
 }
@@ -97,7 +95,7 @@ export function tellNetsOfOneWord(circuitJson: CircuitJson): CircuitElement[] {
     elementsOf(circuitJson, 'source_net'),
     (net) => `${String(net['subcircuit_id'])} ${String(net['name']).toLowerCase()}`,
   );
-  const type = 'source_ambiguous_net_warning';
+  const type = 'pcb_nets_of_one_word_warning';
   const connection = 'subcircuit_connectivity_map_key'; // the same where a trace leads from one net to another
   return Array.from(words.values(), (nets) => [
     ...new Map(nets.map((net) => [net[connection] ?? net['name'], String(net['name'])])).values(),
@@ -128,7 +126,7 @@ export function tellPressedKeys(circuitJson: CircuitJson): CircuitElement[] {
   const ownName = (id: unknown) => String(pins.get(id)?.['name']);
   const fullName = (id: unknown) =>
     `${textAt(parts.get(pins.get(id)?.['source_component_id']), 'name')}.${ownName(id)}`;
-  const type = 'source_component_pins_underspecified_warning';
+  const type = 'pcb_pressed_key_warning';
   return elementsOf(circuitJson, 'source_component_internal_connection').flatMap((join) => {
     const { source_component_id } = join;
     const key = parts.get(source_component_id);

@@ -466,7 +466,7 @@ test('a key on a footprint of its own has the sides that the circuit tells, and 
 });
 
 test('a key is told that joins what it is to part without being pressed', async () => {
-  const { problems } = await evaluate(`() => (
+  const { handle, problems } = await evaluate(`() => (
     <board width="80mm" height="40mm" routingDisabled>
       <pushbutton name="S1" footprint="pushbutton" pcbX={-15}
         connections={{ pin1: 'net.START', pin2: 'net.GND' }} />
@@ -487,6 +487,9 @@ test('a key is told that joins what it is to part without being pressed', async 
     expect.stringMatching(/^warning: S1 joins START and GND .*, since pin1 and pin2 are/),
     expect.stringMatching(/^warning: S4 joins R1\.\S+ and GND /),
   ]);
+  // The page takes warnings of a "source" for advice, and shows them last.
+  const pressed = handle.circuitJson.filter(({ message }) => /metal/.test(String(message)));
+  expect(pressed.map(({ type }) => type.startsWith('source'))).toEqual([false, false]);
 });
 
 test.for([

@@ -82,7 +82,8 @@ export function warnOfPins(components: readonly CircuitComponent[]): CircuitElem
       doubtfulOrderOf(component),
       typeof footprint === 'string' && doubtfulSizeOf(footprint),
     ];
-    const type = 'source_component_pins_underspecified_warning';
+    // Those of a "source" pass for advice, which stands last.
+    const type = `pcb_doubtful_${componentName.toLowerCase()}_warning`;
     return doubts
       .filter((doubt) => typeof doubt === 'string')
       .map((doubt) => {
