@@ -4,6 +4,7 @@
 
 import { createKeyedQueue, isAtOrBelow } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
+import { withoutPairs } from '../capture/line-ends.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type RevisionFile, type TreeItem } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
@@ -175,8 +176,10 @@ export function createAgentSteps(options: AgentStepsOptions) {
           const { found, recorded } = await look(checkoutId, path);
           const file = found.file(path);
           // The person may have typed there in the moment since. Other checkouts than theirs have files of their own.
-          const isTyped = data && file && checkoutId === liveCheckoutId && !isWritten(file, data);
-          const item = isTyped ? { content: data, mode: file.mode } : recorded.item(path);
+          const content = data && (file?.lineEnds ? withoutPairs(data) : data); // as revisions have it
+          const isTyped =
+            content && file && checkoutId === liveCheckoutId && !isWritten(file, content);
+          const item = isTyped ? { content, mode: file.mode } : recorded.item(path);
           work.left = (await leftBy(checkoutId, work)).with(new Map([[path, item]]));
         }
         work.isWide = false;

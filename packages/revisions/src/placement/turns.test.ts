@@ -280,6 +280,20 @@ test('where two agents have put blocks that begin alike side by side, no turn ha
   await revisions.close();
 });
 
+test('what an agent writes with other line ends than Git stores is saved with its turn', async () => {
+  const { folder, write, titles } = createProject();
+  write('.gitattributes', '* text=auto\n');
+  write('part', '1\r\n2\r\n');
+  const { revisions, port, admit } = await open(folder, 3000); // the turn saves first
+  const { tools } = await admit(keyOf('a'));
+  for (const text of ['1\r\n3\r\n', '1\r\n4\r\n']) {
+    await tools.writeFile('part', new TextEncoder().encode(text));
+  }
+  await port.complete({ requestId: 'c', key: keyOf('a'), cut: true });
+  expect(titles()).toEqual(['Make it thicker', 'Saved before the agent’s changes', 'By hand']);
+  await revisions.close();
+});
+
 test('what another program changes beside an agent is the person’s, also once a second agent begins', async () => {
   const { folder, git, write, titles } = createProject();
   write('part', lines);
