@@ -122,6 +122,7 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     }
     const part = (await textAt(own, path)) ?? '';
     if (part === was) return then;
+    if (part === after) return now; // whose bytes may lie in the store alone
     const isList = path.endsWith('.json') && isJson(after);
     const isBroken = losesLines(was, part, after) || isTorn(was, part) || (isList && !isJson(part));
     return isBroken ? now : { content: own.get(path)!, mode: now!.mode as FileMode };

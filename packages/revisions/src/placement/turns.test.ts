@@ -21,6 +21,7 @@ import type { ProjectRevisions } from '../service/service.ts';
 import type { RevocableView } from './revocable-view.ts';
 
 const chatId = 'chat-1';
+const lines = '1\n2\n3\n4\n5\n6\n7\n8\n9\n';
 const keyOf = (runId: string, attempt = 1): TurnKey => ({ chatId, turnId: 't', runId, attempt });
 
 /** A project with a saved file, and a chat. */
@@ -280,6 +281,22 @@ test('where two agents have put blocks that begin alike side by side, no turn ha
   await revisions.close();
 });
 
+test('a long file that two agents have changed is saved with all that one of them has left there', async () => {
+  const { folder, git, write } = createProject();
+  const long = lines.repeat(10_000);
+  write('part', long);
+  const { revisions, port, admit } = await open(folder);
+  const [a, b] = [await admit(keyOf('a')), await admit(keyOf('b'))];
+  const encoder = new TextEncoder();
+  await b.tools.writeFile('part', encoder.encode(`B\n${long}`));
+  await a.tools.writeFile('part', encoder.encode(`A\n${long}`));
+  write('mine', 'by hand');
+  await revisions.save(); // its bytes lie in the store from then on
+  await port.complete({ requestId: 'c', key: keyOf('a'), cut: true });
+  expect(`${git('show', 'HEAD:part')}\n`).toBe(`A\n${long}`);
+  await revisions.close();
+});
+
 test('what an agent writes with other line ends than Git stores is saved with its turn', async () => {
   const { folder, write, titles } = createProject();
   write('.gitattributes', '* text=auto\n');
@@ -315,8 +332,6 @@ test('what another program changes beside an agent is the person’s, also once 
   expect(git('show', 'HEAD~1:part')).toBe(lines.replace('9', 'mine').trimEnd());
   await revisions.close();
 });
-
-const lines = '1\n2\n3\n4\n5\n6\n7\n8\n9\n';
 
 test.each<[what: string, typed: string, made: string, saved: string, undone: string]>([
   // What the person types into the file of nine lines, what the agent's command makes of it then, what was saved as the
