@@ -2,6 +2,7 @@
 // first leaves the others' changes to theirs.
 
 import { codeOf, isAtOrBelow, pause } from '@zorlen/core';
+import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { FileMode, FileSystemProvider, ToldEdit } from '@zorlen/types';
 import { isIgnoreRules } from '../capture/ignored-paths.ts';
 import type { RevisionPort } from '../contract/port.ts';
@@ -14,7 +15,14 @@ import { decodeText, mergeText } from '../merge/text.ts';
 import { placeOf } from '../saving/places.ts';
 import type { CheckoutRecord } from '../workflows/facts.ts';
 import type { MovedFiles } from './persons-edits.ts';
-import { withText, withTyped, type TypedEdit, type TypedOptions } from './typed-edits.ts';
+import {
+  inFormOf,
+  withLineEndsOf,
+  withText,
+  withTyped,
+  type TypedEdit,
+  type TypedOptions,
+} from './typed-edits.ts';
 
 export interface AgentsEditsOptions extends TypedOptions {
   readonly port: Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readContents'>;
@@ -52,7 +60,7 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     const { runId, path, before, after } = edit;
     if (before === after || Math.max(before?.length ?? 0, after.length) > longestText) return;
     const last = edits.findLast((one) => one.path === path);
-    if (last?.runId === runId && last.after === after) return; // it was told twice
+    if (last?.runId === runId && last.before === before && last.after === after) return; // it was told twice
     const isNext = last?.runId === runId && last.after === before;
     edits = isNext
       ? edits.map((one) => (one === last ? { ...edit, before: last.before } : one))
@@ -85,12 +93,19 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     files: ImmutableRevisionTree,
   ): Promise<ImmutableRevisionTree> => {
     const { path, before, after } = edit;
+    const [ours = '', now = ''] = await Promise.all([tree, files].map((one) => textAt(one, path)));
+    const isKept = async (edited: ImmutableRevisionTree) =>
+      !losesLines(ours, (await textAt(edited, path)) ?? '', now);
+    if (before === null && !isAtOrBelow(path, parameterRecordsFolder)) {
+      // Its own earlier text is gone, but for what others have added since.
+      const gone = tree.with(new Map([[path, undefined]]));
+      const anew = await withTyped(options, gone, edit, files);
+      if (await isKept(anew)) return anew;
+    }
     const edited = await withTyped(options, tree, edit, files);
-    const [ours, made, now] = await Promise.all(
-      [tree, edited, files].map(async (one) => (await textAt(one, path)) ?? ''),
-    );
-    if (!losesLines(ours!, made!, now!)) return edited;
-    const merge = mergeText({ base: before ?? '', ours: ours!, theirs: after }, 'ours');
+    if (await isKept(edited)) return edited;
+    const [base, theirs] = [before ?? '', after].map((text) => inFormOf(ours, text));
+    const merge = mergeText({ base: base!, ours, theirs: theirs! }, 'ours');
     return merge.status === 'merged' ? withText(tree, path, merge.text) : edited;
   };
 
@@ -100,13 +115,14 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     { before, files, runId, others }: SharedFiles,
   ): Promise<TreeItem | undefined> => {
     const [then, now] = [before.item(path), files.item(path)];
-    const was = then ? await textAt(before, path) : '';
-    const after = await textAt(files, path);
-    if (was === undefined || after === undefined) return now;
-    const start = then ? before : withText(before, path, '');
     const told = edits.filter((edit) => {
       return edit.path === path && (edit.runId === runId || others.includes(edit.runId));
     });
+    // A new file may come from a command or a move. Its text is told by the first edit alone.
+    const was = then ? await textAt(before, path) : (told[0]?.before ?? '');
+    const after = await textAt(files, path);
+    if (was === undefined || after === undefined) return now;
+    const start = then ? before : withText(before, path, was);
     let own = start;
     for (const edit of told) {
       if (edit.runId === runId) own = await withOwn(own, edit, files);
@@ -121,7 +137,7 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
       own = await withTyped(options, own, { path, before, after }, files);
     }
     const part = (await textAt(own, path)) ?? '';
-    if (part === was) return then;
+    if (part === was && (then || was === '')) return then;
     if (part === after) return now; // whose bytes may lie in the store alone
     const isList = path.endsWith('.json') && isJson(after);
     const isBroken = losesLines(was, part, after) || isTorn(was, part) || (isList && !isJson(part));
@@ -187,8 +203,10 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
 /** The text before its parts were put in place. Nothing where somebody has changed them since, or it has them twice. */
 function textBefore(now: string, parts: readonly ToldEdit[]): string | null | undefined {
   let text = now;
-  for (const { before, after } of parts.toReversed()) {
-    if (before === null) return after === now ? null : undefined;
+  for (const part of parts.toReversed()) {
+    const after = withLineEndsOf(now, part.after); // some agents tell none but LF
+    if (part.before === null) return after === now ? null : undefined;
+    const before = withLineEndsOf(now, part.before);
     const at = text.indexOf(after);
     if (after === '' || at === -1 || text.includes(after, at + 1)) return undefined;
     text = text.slice(0, at) + before + text.slice(at + after.length);

@@ -95,12 +95,16 @@ function recordOf(text: string | null | undefined): Uint8Array {
 }
 
 /** Revisions may have other line ends than the disk, and typed texts come with either. */
-function inFormOf(like: string, typed: string): string {
+export function inFormOf(like: string, typed: string): string {
   const text = typed.startsWith(mark) ? typed.slice(1) : typed;
+  return (like.startsWith(mark) ? mark : '') + withLineEndsOf(like, text);
+}
+
+export function withLineEndsOf(like: string, text: string): string {
   const hasPairs = text.includes('\r\n');
   const [from, to] = like.includes('\r\n') ? ['\n', '\r\n'] : ['\r\n', '\n'];
   const isFormed = hasPairs === like.includes('\r\n'); // a text that mixes them stays as it is
-  return (like.startsWith(mark) ? mark : '') + (isFormed ? text : text.replaceAll(from, to));
+  return isFormed ? text : text.replaceAll(from, to);
 }
 
 function plain(text: string): string {

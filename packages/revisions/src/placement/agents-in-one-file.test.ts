@@ -24,14 +24,19 @@ test.each(trialSeeds(3, 40))(
     const start = Array.from({ length: 12 }, (_, line) => `start${line};\n`).join('');
     const project = await openWorkedProject(undefined, {
       'plate.scad': start,
-      'lid.scad': start,
+      'lid.scad': start.replaceAll('\n', '\r\n'), // as Git for Windows writes it
+      '.gitattributes': '* text=auto\n',
       '.qiv/chats/0/events.jsonl': '',
       '.qiv/chats/1/events.jsonl': '',
     });
     const paths = ['plate.scad', 'lid.scad', 'new.scad'];
-    const { revisions, folder, git, write } = project;
+    const { revisions, folder, git } = project;
     const isThere = (path: string) => existsSync(join(folder, path));
-    const read = (path: string) => (isThere(path) ? project.read(path) : '');
+    const read = (path: string) =>
+      isThere(path) ? project.read(path).replaceAll('\r\n', '\n') : '';
+    const formed = (path: string, text: string) =>
+      path === 'lid.scad' ? text.replaceAll('\n', '\r\n') : text;
+    const write = (path: string, text: string) => project.write(path, formed(path, text));
     await project.save();
     const port = revisions.turns.placement<FileSystemProvider>({
       open: ({ root, view }) => view.over(new NodeFsProvider(root)),
@@ -77,7 +82,9 @@ test.each(trialSeeds(3, 40))(
     const work = async ({ key, isOutside, placement }: Agent) => {
       const path = oneOf(paths);
       const { text, told } = change(path, `Turn ${key.turnId}`);
-      if (!isOutside) return placement.tools.writeFile(path, new TextEncoder().encode(text));
+      if (!isOutside) {
+        return placement.tools.writeFile(path, new TextEncoder().encode(formed(path, text)));
+      }
       write(path, text);
       await placement.noteChanges!([path], [told]);
     };

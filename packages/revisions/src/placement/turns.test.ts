@@ -281,6 +281,94 @@ test('where two agents have put blocks that begin alike side by side, no turn ha
   await revisions.close();
 });
 
+interface SharedWork {
+  /** Writes the whole file with a tool. */
+  readonly put: (runId: 'a' | 'b', path: string, text: string) => Promise<void>;
+  /** Edits the file by other means, and returns what tells of it. */
+  readonly edit: (
+    runId: 'a' | 'b',
+    path: string,
+    before: string | null,
+    after: string,
+  ) => () => Promise<void>;
+  readonly tools: FileSystemProvider;
+}
+
+test.each<
+  [what: string, path: string, first: string, saved: string, work: (on: SharedWork) => unknown]
+>([
+  [
+    'tells of two edits once both are made',
+    'part',
+    'b',
+    '1\n2\n3\n4\n5\n6\n7\n8\nB',
+    async ({ edit }) => {
+      const tellings = [edit('a', 'part', '1\n', 'A\n'), edit('a', 'part', '5\n', 'A5\n')];
+      for (const tell of tellings) await tell();
+      await edit('b', 'part', '9\n', 'B\n')();
+    },
+  ],
+  [
+    'writes its new file a second time',
+    'new',
+    'a',
+    'one\ntwo',
+    async ({ edit }) => {
+      await edit('a', 'new', null, 'early\nlate\n')();
+      await edit('a', 'new', null, 'one\ntwo\n')();
+      await edit('b', 'new', 'two\n', 'B\n')();
+    },
+  ],
+  [
+    'makes a file anew',
+    'part',
+    'a',
+    'one\ntwo',
+    async ({ put, tools }) => {
+      await put('b', 'part', lines.replace('9', 'B'));
+      await tools.unlink('part');
+      await put('a', 'part', 'one\ntwo\n');
+    },
+  ],
+  [
+    'moves a file',
+    'moved',
+    'a',
+    'A\n2\n3\n4\n5\n6\n7\n8\n9',
+    async ({ put, tools }) => {
+      await tools.rename('part', 'moved');
+      await put('b', 'moved', lines.replace('9', 'B'));
+      await put('a', 'moved', lines.replace('9', 'B').replace('1', 'A'));
+    },
+  ],
+])('where an agent %s, no turn has lines that never stood together', async (...row) => {
+  const [, path, first, saved, work] = row;
+  const { folder, git, write } = createProject();
+  write('part', lines);
+  const { revisions, port, admit } = await open(folder, 3000); // the turns save first
+  const isOutside = first === 'b' || path === 'new';
+  const places = {
+    a: await admit(keyOf('a'), { isOutside }),
+    b: await admit(keyOf('b'), { isOutside }),
+  };
+  const read = (name: string) => readFileSync(join(folder, name), 'utf8');
+  await work({
+    tools: places.a.tools,
+    put: (runId, name, text) => places[runId].tools.writeFile(name, new TextEncoder().encode(text)),
+    edit(runId, name, before, after) {
+      write(name, before === null ? after : read(name).replace(before, after));
+      return () => places[runId].noteChanges!([name], [{ path: name, before, after }]);
+    },
+  });
+  const now = read(path);
+  await port.complete({ requestId: 'c', key: keyOf(first), cut: true });
+  expect(git('show', `HEAD:${path}`)).toBe(saved);
+  await port.complete({ requestId: 'd', key: keyOf(first === 'a' ? 'b' : 'a'), cut: true });
+  expect(`${git('show', `HEAD:${path}`)}\n`).toBe(now);
+  expect(read(path)).toBe(now);
+  await revisions.close();
+});
+
 test('a long file that two agents have changed is saved with all that one of them has left there', async () => {
   const { folder, git, write } = createProject();
   const long = lines.repeat(10_000);
