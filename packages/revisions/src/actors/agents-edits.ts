@@ -26,13 +26,14 @@ import {
 
 export interface AgentsEditsOptions extends TypedOptions {
   readonly port: Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readContents'>;
-  readonly filesOf: (place: Place) => Pick<FileSystemProvider, 'readFile'>;
+  readonly filesOf: (place: Place) => Pick<FileSystemProvider, 'readFile' | 'stat'>;
 }
 
 type Place = Pick<CheckoutRecord, 'id' | 'root'>;
 
 interface AgentsEdit extends TypedEdit {
   readonly runId: string;
+  readonly checkoutId: string;
 }
 
 /** Ends a change. Where the tool has written a file by itself, it tells what. */
@@ -50,6 +51,10 @@ export type AgentsEdits = ReturnType<typeof createAgentsEdits>;
 
 /** Longer texts are saved with the turn that ends first: each change would take as much memory as they do. */
 const longestText = 256 * 1024; // UTF-16 code units
+const mostBytesOfText = 3 * longestText; // in UTF-8
+
+/** Two agents who take turns in a long text add all of it twice with each edit. */
+const mostKept = 64 * 1024 * 1024; // UTF-16 code units
 
 export function createAgentsEdits(options: AgentsEditsOptions) {
   const { port, filesOf } = options;
@@ -65,12 +70,16 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     edits = isNext
       ? edits.map((one) => (one === last ? { ...edit, before: last.before } : one))
       : [...edits, edit];
+    // Texts with forgotten edits are saved like those that a command has changed.
+    if (lengthOf(edits) > mostKept) edits = edits.filter((one) => one.path !== edits[0]!.path);
   };
 
   /** Null where there is no file, and nothing where it has no text. */
   const textIn = async (place: Place, path: string): Promise<string | null | undefined> => {
     try {
-      return decodeText(await filesOf(place).readFile(path));
+      const files = filesOf(place);
+      const { size } = await files.stat(path);
+      return size > mostBytesOfText ? undefined : decodeText(await files.readFile(path));
     } catch (error) {
       return codeOf(error) === 'ENOENT' ? null : undefined;
     }
@@ -132,7 +141,10 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     if (linesOf(after).some((line) => !known.has(line))) {
       // What nobody tells, such as a command's lines, goes with the turn that ends first.
       let all = start;
-      for (const edit of told) all = await withTyped(options, all, edit, files);
+      for (const edit of told) {
+        all = await withTyped(options, all, edit, files);
+        await pause(0);
+      }
       const before = (await textAt(all, path)) ?? '';
       own = await withTyped(options, own, { path, before, after }, files);
     }
@@ -153,7 +165,7 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
           const before = texts[at];
           const after = written ? decodeText(written) : await textIn(place, path);
           if (before !== undefined && typeof after === 'string')
-            note({ runId, path, before, after });
+            note({ runId, checkoutId: place.id, path, before, after });
         }
       };
     },
@@ -166,7 +178,7 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
         const before = textBefore(after, parts);
         // Some tell of a file that they have written anew as if they had made it.
         const isKnown = before === null ? !(await isSaved(place, path)) : before !== undefined;
-        if (isKnown) note({ runId, path, before: before!, after });
+        if (isKnown) note({ runId, checkoutId: place.id, path, before: before!, after });
       }
     },
 
@@ -186,9 +198,9 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     },
 
     /** The person gives a file or a folder another name. */
-    move({ from, to }: MovedFiles): void {
+    move(checkoutId: string, { from, to }: MovedFiles): void {
       edits = edits.map((edit) => {
-        const isMoved = isAtOrBelow(edit.path, from);
+        const isMoved = edit.checkoutId === checkoutId && isAtOrBelow(edit.path, from);
         return isMoved ? { ...edit, path: to + edit.path.slice(from.length) } : edit;
       });
     },
@@ -212,6 +224,10 @@ function textBefore(now: string, parts: readonly ToldEdit[]): string | null | un
     text = text.slice(0, at) + before + text.slice(at + after.length);
   }
   return text;
+}
+
+function lengthOf(edits: readonly TypedEdit[]): number {
+  return edits.reduce((sum, { before, after }) => sum + (before?.length ?? 0) + after.length, 0);
 }
 
 function addedLines({ before, after }: TypedEdit): string[] {

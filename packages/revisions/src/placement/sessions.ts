@@ -40,7 +40,7 @@ export function createTurnSessions(options: TurnSessionsOptions): TurnSessions {
   return {
     executions,
     noteMove(checkoutId, move) {
-      options.agentsEdits.move(move);
+      options.agentsEdits.move(checkoutId, move);
       return executions.noteMove(checkoutId, move);
     },
     placement(workplaces) {
