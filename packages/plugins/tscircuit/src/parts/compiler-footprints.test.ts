@@ -100,6 +100,12 @@ test.for([
   ['dip24_w15.24mm', 1], // the pins of a header measure 0.9 mm from corner to corner
   ['dip40', 1],
   ['dip24_w15.24mm_id0.8mm', 0.8],
+  ['dip64_w19.05mm_p1.778mm', 0.8], // larger rings would touch each other, and only chips have such legs
+  ['pinrow4', 1],
+  ['pinrow4_p5.08mm', 1.3], // screw terminals
+  ['pinrow4_p5.08mm_id1.1mm', 1.1],
+  ['axial_p10mm', 0.7],
+  ['axial_p15mm', 1], // resistors of 1 W
   ['to220', 1.1],
 ] as const)('legs go through the holes of "%s", unless the circuit has its own', ([name, hole]) => {
   const pads = footprinter.string(name).soup();

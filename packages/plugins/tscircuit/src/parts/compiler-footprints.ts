@@ -157,11 +157,13 @@ function withUsualDrills(
 ): CircuitJson {
   const isOwn = id !== undefined && !(fn === 'radial' && Number.parseFloat(String(id)) === 0.8); // it takes 0.8 for no size
   if (isOwn || (fn !== 'radial' && od !== undefined)) return elements;
-  const places = elements.flatMap((pad) => (pad['port_hints'] && isPoint(pad) ? [pad.x] : []));
+  const legs = elements.flatMap((pad) => (pinOf(pad) && isPoint(pad) ? [pad] : []));
+  const places = legs.map(({ x }) => x);
   const width = Math.max(...places) - Math.min(...places);
+  const pitch = legs[1] ? Math.hypot(legs[1].x - legs[0]!.x, legs[1].y - legs[0]!.y) : 0;
   return elements.map((element) => {
     const hole = numberAt(element, 'hole_diameter');
-    const [drill, ring] = (hole !== undefined && usualDrillOf(fn, hole, width)) || [];
+    const [drill, ring] = (hole !== undefined && usualDrillOf(fn, hole, width, pitch)) || [];
     if (drill === undefined) return element;
     const isSquare = element['rect_pad_width'] !== undefined;
     return {
@@ -174,13 +176,23 @@ function withUsualDrills(
 
 type Drill = readonly [hole: number, ring: number];
 
-function usualDrillOf(family: unknown, hole: number, width: number): Drill | undefined {
+/** `width` is how far the outermost legs are apart, `pitch` how far the first two are. */
+function usualDrillOf(
+  family: unknown,
+  hole: number,
+  width: number,
+  pitch: number,
+): Drill | undefined {
   switch (family) {
     case 'radial': // a quarter of the distance between the legs
       if (hole >= 0.8 && hole <= 1.2) return undefined;
       return hole < 0.8 ? [0.9, 1.6] : [1, 2];
     case 'dip': // boards such as an Arduino Nano stand on headers, whose pins are thicker than a chip's legs
-      return hole === 0.8 && width > 11 ? [1, 1.7] : undefined;
+      return hole === 0.8 && width > 11 && pitch > 2 ? [1, 1.7] : undefined;
+    case 'pinrow': // screw terminals, as no header has its pins so far apart
+      return hole === 1 && pitch > 3.4 ? [1.3, 2.4] : undefined;
+    case 'axial': // resistors from 1 W
+      return hole === 0.7 && width > 14 ? [1, 2] : undefined;
     case 'to220':
       return hole === 1 ? [1.1, 1.9] : undefined;
     default:
