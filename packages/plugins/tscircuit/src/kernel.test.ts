@@ -643,7 +643,8 @@ test('a potentiometer is drawn with all that it is connected to', async () => {
     const { handle } = await evaluate(`() => (
       <board width="20mm" height="20mm" routingDisabled>
         <potentiometer name="RV1" maxResistance="10k" footprint=${footprint}
-          connections={{ pin1: 'net.VCC', pin2: 'net.LEVEL', pin3: 'net.GND' }} />
+          connections={{ pin1: 'net.VCC', pin2: 'net.LEVEL' }} />
+        <trace from=".RV1 > .pin3" to="net.GND" />
       </board>
     )`);
     const sides = elementsOf(handle.circuitJson, 'schematic_port').map((port) => [

@@ -38,7 +38,9 @@ export function pinsOf(type: string, footprint: string): PlainRecord | undefined
 export function potentiometerPins({ connections, footprint }: PlainRecord): PlainRecord {
   const hasThird =
     (isPlainRecord(connections) && 'pin3' in connections) ||
-    (typeof footprint === 'string' && /^(?:potentiometer|pinrow3)(?:_|$)/.test(footprint));
+    (typeof footprint === 'string'
+      ? /^(?:potentiometer|pinrow3)(?:_|$)|^kicad:Potentiometer/.test(footprint)
+      : footprint !== undefined); // traces that name the third leg stand elsewhere
   return hasThird ? { pinVariant: 'three_pin' } : {};
 }
 
