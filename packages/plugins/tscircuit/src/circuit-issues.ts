@@ -51,7 +51,7 @@ function isWrongGuessOfSide(
     ({ pcb_component_id }) => pcb_component_id === id,
   );
   const footprint = textAt(part, 'footprinter_string') ?? '';
-  return /is inferred/.test(String(message)) && /^jst\d|^kicad:.*_Vertical/.test(footprint);
+  return /is inferred/.test(String(message)) && /^\s*jst|^kicad:.*_Vertical/i.test(footprint);
 }
 
 /**

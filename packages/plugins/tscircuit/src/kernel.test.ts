@@ -662,6 +662,7 @@ test('only connectors that take their cable from the side are told to face the e
       <connector name="J2" footprint="kicad:Connector_JST/JST_PH_B2B-PH-K_1x02_P2.00mm_Vertical" pcbY={15} />
       <connector name="J3" footprint="kicad:Connector_JST/JST_PH_S2B-PH-K_1x02_P2.00mm_Horizontal" pcbY={-15} />
       <connector name="J4" footprint="kicad:Connector_JST/JST_PH_S2B-PH-K_1x02_P2.00mm_Horizontal" pcbX={25} />
+      <connector name="J5" footprint="jst_ph_2" pcbX={-25} pcbY={10} pcbRotation={90} />
     </board>
   )`);
   const told = problems.filter((problem) => problem.includes('accessible from the board edge'));
