@@ -260,6 +260,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
       checkAbort(); // the library takes some errors for an answer, also that the model shall stop
       return result;
     } catch (error) {
+      checkAbort(); // it may have been taken for a failure of OpenCascade, which would come again
       const hasUsedUp = [...inputs].some((input) => identities.idOf(input as object) === undefined);
       if (deterministicErrors && comesAgain(error) && !hasUsedUp) {
         store.admit(key, { kind: 'failure', error }, 0, parents);

@@ -1,9 +1,14 @@
-import { KernelBuildError } from '@zorlen/runtime/kernel-services';
-import { beforeAll, expect, test, vi } from 'vitest';
+import {
+  clearAbortContext,
+  KernelBuildError,
+  setAbortContext,
+} from '@zorlen/runtime/kernel-services';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startEdits } from './fixtures/edited-model.ts';
 
 // The library complains of edges without a length.
 beforeAll(() => void vi.spyOn(console, 'error').mockReturnValue());
+afterEach(clearAbortContext);
 
 const modelOf = (body: string) => `
   import {
@@ -278,6 +283,35 @@ test('a failure comes again without the operation, where the model calls it now'
     expect((failure as KernelBuildError).issues).toMatchObject([
       { code: 'KERNEL_BINDING_FAILED', location: { fileName: 'a.ts', startLineNumber: line } },
     ]);
+  }
+});
+
+test('an operation that failed because the model was stopped runs again', async () => {
+  const build = await startEdits('on');
+  const lever = (length: number) =>
+    build(
+      `export default () => replicad.makeBaseBox(${length}, 10, 5).fillet(5, (edges) => edges.inDirection('Z'));`,
+    );
+  const stopAfter = (most: number) => {
+    let calls = 0;
+    const isStopped = () => (calls += 1) > most;
+    setAbortContext({
+      signal: {
+        get aborted() {
+          return isStopped();
+        },
+      } as AbortSignal,
+    });
+    return () => calls;
+  };
+  const countCalls = stopAfter(Infinity);
+  await lever(40);
+  const calls = countCalls();
+  for (const length of [41, 42, 43, 44, 45, 46, 47, 48, 49]) {
+    stopAfter((calls * (length - 40)) / 10);
+    await expect(lever(length)).rejects.toThrow('stopped');
+    clearAbortContext();
+    expect((await lever(length)).result.meshes).toHaveLength(1);
   }
 });
 
