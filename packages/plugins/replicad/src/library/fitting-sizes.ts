@@ -33,18 +33,25 @@ export function changeEdges(library: ReplicadLibrary, change: EdgeChange): TopoD
   }
   if (!(largest > 0 && largest < Infinity)) return answer();
 
-  const changeBelow = (size: number): TopoDS_Shape | undefined => {
-    const below = size - Math.min(STRIP_MILLIMETRES, size / 1000);
+  const changeBy = (size: number): TopoDS_Shape | undefined => {
     try {
-      const result = attempt(below / largest);
-      return isWhole(oc, result, solid) && isSound(oc, result) ? result : undefined;
+      const result = attempt(size / largest);
+      return isWhole(oc, result, solid) ? result : undefined;
     } catch {
       return undefined;
     }
   };
+  const changeBelow = (size: number): TopoDS_Shape | undefined => {
+    const result = changeBy(size - Math.min(STRIP_MILLIMETRES, size / 1000));
+    return result && isSound(oc, result) ? result : undefined;
+  };
   const slightlySmaller = changeBelow(largest);
   if (slightlySmaller) return slightlySmaller;
-  const fitting = findFittingSize(largest, (size) => changeBelow(size) !== undefined);
+  const fitting = findFittingSize(largest, (size) => {
+    if (!changeBelow(size)) return false;
+    const exact = changeBy(size); // the model would get this one, if it is whole
+    return !exact || isSound(oc, exact);
+  });
   if (fitting === 0) return answer(); // something else is wrong
   const told = Number(largest.toPrecision(6));
   throw new Error(

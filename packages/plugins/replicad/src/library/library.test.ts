@@ -35,6 +35,10 @@ test('edges are rounded by one radius, or from one to another', () => {
   expect(cutOff([1, 2])).toBeGreaterThan(cutOff(1));
   expect(cutOff([1, 2])).toBeLessThan(cutOff(2));
   expect(makeBaseBox(10, 10, 10).fillet([1, 1]).faces).toHaveLength(26);
+  const text = '1.5' as unknown as number; // from a parameter
+  expect(measureVolume(makeBaseBox(10, 10, 10).fillet(() => text))).toBeCloseTo(
+    measureVolume(makeBaseBox(10, 10, 10).fillet(1.5)),
+  );
 });
 
 test('edges are rounded and bevelled by exactly what fits', () => {
@@ -58,6 +62,7 @@ test('edges are rounded and bevelled by exactly what fits', () => {
 });
 
 test('a fillet or chamfer that is too large names a size that fits', () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0); // on a busy machine, the search would end early
   const disc = makeCylinder(15, 20);
   for (const size of [12, 15, 24]) {
     for (const verb of ['fillet', 'chamfer'] as const) {
@@ -66,9 +71,13 @@ test('a fillet or chamfer that is too large names a size that fits', () => {
       );
     }
   }
+  // With 1.5 mm, the round would touch the plate's edge and be broken.
+  const boss = makeBaseBox(40, 6, 12).fuse(makeCylinder(1.5, 10).translate(0, 0, 12)) as Shape3D;
+  expect(() => boss.fillet(6, (edges) => edges.ofCurveType('CIRCLE'))).toThrow('One of 1.4 mm');
   expect(() => disc.fillet((edge) => (edge.startPoint.z > 1 ? 18 : 9))).toThrow(
     "The fillets of up to 18 mm don't fit at these edges. They do with up to 13 mm, and the others smaller alike.",
   );
+  clock.mockRestore();
 });
 
 test('a radius of 0 leaves edges and corners sharp', () => {

@@ -283,7 +283,7 @@ function createRadiusChoice<Radius>(
 }
 
 function scaleSize(size: number | readonly number[], share: number): number | readonly number[] {
-  return typeof size === 'number' ? size * share : size.map((each) => each * share);
+  return typeof size === 'object' ? size.map((each) => each * share) : size * share;
 }
 
 /** Its angle stays. */
