@@ -60,7 +60,8 @@ function* roundPartsOf(oc: OpenCascadeInstance, shape: TopoDS_Shape): Generator<
   for (; edges.More(); edges.Next()) {
     using current = edges.Current();
     using edge = oc.TopoDS.Edge(current);
-    if (oc.BRep_Tool.Degenerated(edge)) continue;
+    // Some files have only a mesh of a face, whose edges have no curves.
+    if (oc.BRep_Tool.Degenerated(edge) || !oc.BRep_Tool.IsGeometric(edge)) continue;
     using curve = new oc.BRepAdaptor_Curve(edge);
     if (roundCurves.has(curve.GetType())) yield edge;
   }

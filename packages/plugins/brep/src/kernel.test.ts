@@ -67,6 +67,21 @@ test.for(['step', 'brep'])(
   },
 );
 
+test('a BREP file that has only the meshes of its round faces is shown', async () => {
+  const ignore = () => undefined;
+  const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onError: ignore });
+  const disc = new oc.BRepPrimAPI_MakeCylinder(45, 30).Shape();
+  using mesher = new oc.BRepMesh_IncrementalMesh(disc, 1, false, 0.5, false);
+  expect(mesher.IsDone()).toBe(true);
+  const text = oc.BRepToolsWrapper.Write(disc)
+    .replaceAll(/^Ed\n[^]*?^0\n/gm, (edge) => edge.replaceAll(/^[1-4] .*\n/gm, '')) // its curves
+    .replaceAll(/(?<=^Fa\n\d +\S+ )\d+/gm, '0'); // the surface
+  const { kernel, handle } = await openModel('disc.brep', new TextEncoder().encode(text));
+  const { content } = await kernel.render(handle);
+  const [, low, , right, high] = await boundsOf(content);
+  expect([low, right, high]).toEqual([0, 45, 30]);
+});
+
 test('an assembly has its parts in their places, under their names', async () => {
   const { kernel, handle } = await openModel('parts.step', fixture('parts.step'));
   const { content } = await kernel.render(handle);
