@@ -314,7 +314,7 @@ test('a model that was moved by a command offers the values that were set for it
   await app.inPage(`(${take}.click(), ${take}?.click())`); // a double click
   await app.until(`${partsShown}?.endsWith('Wall 6') && ${values} === '6'`);
   await app.until(`document.querySelector('.issues') === null`);
-  expect(await app.inPage(`document.querySelector('#notice').textContent`)).not.toContain('taken');
+  expect(await app.inPage(`document.querySelector('#notice').textContent`)).not.toContain('mount');
   expect([record('mount.jscad.js'), record('parts/mount.jscad.js')].map(existsSync)).toEqual([
     false,
     true,
