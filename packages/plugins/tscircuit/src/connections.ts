@@ -136,14 +136,20 @@ export function tellPressedKeys(circuitJson: CircuitJson): CircuitElement[] {
     const joinedNets = new Set(leading.flatMap((trace) => trace.nets.map((net) => nets.get(net))));
     const joinedPins = new Set(leading.flatMap((trace) => trace.pins)).difference(new Set(metal));
     const joined = [...[...joinedPins].map(fullName), ...joinedNets];
-    // A key in use at its other side may lead from one part to the next by its metal.
-    const hasOtherSide = [...pins.values()].some(
-      (pin) =>
-        pin['source_component_id'] === source_component_id &&
-        !metal.includes(pin['source_port_id']) &&
-        isInUse(pin['source_port_id']),
+    const beyond = traces.filter((trace) =>
+      trace.pins.some(
+        (pin) =>
+          pins.get(pin)?.['source_component_id'] === source_component_id && !metal.includes(pin),
+      ),
     );
-    if ((hasOtherSide ? joinedNets.size : joined.length) < 2) return [];
+    const isBypassed = beyond.some(
+      (trace) =>
+        trace.pins.some((pin) => joinedPins.has(pin)) ||
+        trace.nets.some((net) => joinedNets.has(nets.get(net))),
+    );
+    // A key in use at its other side may lead from one part to the next by its metal.
+    const mayLeadOn = beyond.length > 0 && !isBypassed;
+    if ((mayLeadOn ? joinedNets.size : joined.length) < 2) return [];
     const message = `${textAt(key, 'name') ?? 'A key'} joins ${joined.join(' and ')} also when nobody presses it, since ${metal.map(ownName).join(' and ')} are one piece of metal. Connect one of them, and one of the other side.`;
     return [{ type, warning_type: type, source_component_id, message }];
   });

@@ -41,6 +41,8 @@ export function tellMiddles(
     if (!legs.some((leg) => distance(leg, origin) < 0.01)) return []; // it's placed by something else
     const middle = middleOf(elements.get(pcb_component_id) ?? [], center);
     if (!middle) return [];
+    const isLying = middle !== center && textAt(part, 'ftype') === 'simple_led';
+    if (isLying) return []; // it shines along the board
     isAnchorMiddle &&= middle === center;
     const [x, y] = [middle.x, middle.y].map((value) => Number(value.toFixed(2)));
     return `${textAt(part, 'name') ?? 'unnamed part'} at ${x}, ${y}`;

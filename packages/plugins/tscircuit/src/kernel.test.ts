@@ -478,6 +478,8 @@ test('a key is told that joins what it is to part without being pressed', async 
         connections={{ pin1: 'R1.pin1', pin2: 'net.GND' }} />
       <pushbutton name="S5" footprint="pushbutton" pcbY={12}
         connections={{ pin1: 'R2.pin1', pin2: 'R3.pin1', pin3: 'net.GND' }} />
+      <pushbutton name="S6" footprint="pushbutton" pcbX={15} pcbY={12}
+        connections={{ pin1: 'R3.pin2', pin2: 'net.GND', pin3: 'R3.pin2', pin4: 'net.GND' }} />
       <resistor name="R1" resistance="1k" footprint="0402" pcbX={30} pcbY={-8} />
       <resistor name="R2" resistance="1k" footprint="0402" pcbX={30} />
       <resistor name="R3" resistance="1k" footprint="0402" pcbX={30} pcbY={8} />
@@ -486,10 +488,12 @@ test('a key is told that joins what it is to part without being pressed', async 
   expect(problems.filter((problem) => problem.includes('one piece of metal'))).toEqual([
     expect.stringMatching(/^warning: S1 joins START and GND .*, since pin1 and pin2 are/),
     expect.stringMatching(/^warning: S4 joins R1\.\S+ and GND /),
+    expect.stringMatching(/^warning: S6 joins R3\.\S+ and GND .*, since pin1 and pin2 are/),
+    expect.stringMatching(/^warning: S6 joins R3\.\S+ and GND .*, since pin3 and pin4 are/),
   ]);
   // The page takes warnings of a "source" for advice, and shows them last.
   const pressed = handle.circuitJson.filter(({ message }) => /metal/.test(String(message)));
-  expect(pressed.map(({ type }) => type.startsWith('source'))).toEqual([false, false]);
+  expect(pressed.map(({ type }) => type.startsWith('source'))).toEqual(Array(4).fill(false));
 });
 
 test.for([
@@ -837,7 +841,7 @@ test('tells where holes belong over lights and buttons that are placed by their 
   ]);
 });
 
-test('tells the middle of a key whose legs are at one side, if its footprint tells that', async () => {
+test('tells the middle of a key whose legs are at one side, if its footprint tells that, and of no lying LED', async () => {
   const evaluateKey = (room: string) =>
     evaluate(`() => (
       <board width="40mm" height="30mm" routingDisabled>
@@ -847,6 +851,13 @@ test('tells the middle of a key whose legs are at one side, if its footprint tel
             <platedhole shape="circle" holeDiameter="1.5mm" outerDiameter="2.2mm" portHints={['2']} pcbX={-6.35} pcbY={-2.54} />
             <hole diameter="4mm" pcbX={-2.54} pcbY={-5.08} />
             ${room}
+          </footprint>
+        } />
+        <led name="D1" pcbX={-10} footprint={
+          <footprint>
+            <platedhole shape="circle" holeDiameter="0.9mm" outerDiameter="1.8mm" portHints={['1']} />
+            <platedhole shape="circle" holeDiameter="0.9mm" outerDiameter="1.8mm" portHints={['2']} pcbX={2.54} />
+            <courtyardrect width="6.5mm" height="12mm" pcbX={1.27} pcbY={5} />
           </footprint>
         } />
       </board>
