@@ -152,7 +152,11 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     if (part === was && (then || was === '')) return then;
     if (part === after) return now; // whose bytes may lie in the store alone
     const isList = path.endsWith('.json') && isJson(after);
-    const isBroken = losesLines(was, part, after) || isTorn(was, part) || (isList && !isJson(part));
+    const isBroken =
+      losesLines(was, part, after) ||
+      repeatsLines(was, part, after) ||
+      isTorn(was, part) ||
+      (isList && !isJson(part));
     return isBroken ? now : { content: own.get(path)!, mode: now!.mode as FileMode };
   };
 
@@ -244,6 +248,21 @@ function linesOf(text: string): string[] {
 function losesLines(before: string, part: string, now: string): boolean {
   const [kept, there] = [part, now].map((text) => new Set(linesOf(text)));
   return linesOf(before).some((line) => there!.has(line) && !kept!.has(line));
+}
+
+/** Whether a line stands there more often than before and than now. Where others have moved lines, a merge can double them. */
+function repeatsLines(before: string, part: string, now: string): boolean {
+  const [old, made, there] = [before, part, now].map(countLines);
+  return [...made!].some(([line, count]) => {
+    const isWords = /[\p{L}\p{N}]/u.test(line); // brackets may close any block
+    return isWords && count > Math.max(1, old!.get(line) ?? 0, there!.get(line) ?? 0);
+  });
+}
+
+function countLines(text: string): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const line of linesOf(text)) counts.set(line, (counts.get(line) ?? 0) + 1);
+  return counts;
 }
 
 /** Whether a change closes a block that it hasn't opened. Where blocks begin alike, it may have the half of two of them. */

@@ -369,6 +369,37 @@ test.each<
   await revisions.close();
 });
 
+test('no turn has a line twice where a person and commands write between the lines of two agents', async () => {
+  const { folder, git, write } = createProject();
+  const textOf = (line: string) => `${line.replaceAll(' ', '\n')}\n`;
+  write('part', textOf('1 2 3 4 p0'));
+  const { revisions, port, admit } = await open(folder, 3000); // the turns save first
+  const places = {
+    a: await admit(keyOf('a'), { isOutside: true }),
+    b: await admit(keyOf('b'), { isOutside: true }),
+  };
+  let before = textOf('1 2 3 4 p0');
+  for (const [writer, line] of [
+    ['a', '1 2 3 a1 4 p0'],
+    ['command', 'u3 1 2 3 u2 a1 4 p0'],
+    ['b', 'u3 1 2 3 u2 a1 4 p0 b4'],
+    ['a', 'u3 1 2 3 a5 a1 4 p0 b4'],
+    ['person', 'u3 1 2 3 a5 a1 p6 4 p0 b4'],
+  ] as const) {
+    const after = textOf(line);
+    write('part', after);
+    if (writer === 'person') revisions.noteTyped({ path: 'part', before, after });
+    else if (writer !== 'command') {
+      await places[writer].noteChanges!(['part'], [{ path: 'part', before, after }]);
+    }
+    before = after;
+  }
+  await port.complete({ requestId: 'c', key: keyOf('a'), cut: true });
+  const saved = git('show', 'HEAD:part').split('\n');
+  expect(saved).toEqual([...new Set(saved)]);
+  await revisions.close();
+});
+
 test('a long file that two agents have changed is saved with all that one of them has left there', async () => {
   const { folder, git, write } = createProject();
   const long = lines.repeat(10_000);
