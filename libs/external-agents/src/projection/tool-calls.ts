@@ -243,15 +243,29 @@ export function createToolCalls(options: ToolCallsOptions) {
   };
 }
 
-/** Names changed files as the project does. Files outside of it keep their whole paths. */
+/** Names files as the project does. Files outside of it keep their whole paths. */
 function withShortPaths<Facts extends JsonObject>(facts: Facts, cwd: string): Facts {
-  if (!Array.isArray(facts.content)) return facts;
+  const named = { ...facts, ...withShortTitle(facts, cwd) };
+  if (!Array.isArray(facts.content)) return named;
   const content = facts.content.map((item) =>
     isPlainRecord(item) && item.type === 'diff' && typeof item.path === 'string'
       ? { ...(item as JsonObject), path: relativePathOf(item.path, cwd) }
       : item,
   );
-  return { ...facts, content };
+  return { ...named, content };
+}
+
+/** The end of a whole path, which tells the file, has no room in the chat. Commands are shown as they run. */
+function withShortTitle({ title, kind, locations }: JsonObject, cwd: string): { title?: string } {
+  if (typeof title !== 'string' || kind === 'execute' || !Array.isArray(locations)) return {};
+  const paths = locations.flatMap((one) =>
+    isPlainRecord(one) && typeof one.path === 'string' ? one.path : [],
+  );
+  const short = paths.reduce(
+    (text, path) => text.replaceAll(path, () => relativePathOf(path, cwd) || path),
+    title,
+  );
+  return { title: short };
 }
 
 /** The title of an edit, with the files that it changes where it doesn't name them. */

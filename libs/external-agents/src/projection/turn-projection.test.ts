@@ -148,6 +148,20 @@ test('names the files of an edit in its row, and above each change that it asks 
   ]);
 });
 
+test.each([
+  ['read', "Read file '/project/parts/plate.ts'", "Read file 'parts/plate.ts'"],
+  ['read', "Read file '/home/me/notes.txt'", "Read file '/home/me/notes.txt'"],
+  ['read', "List files in '/project'", "List files in '/project'"],
+  ['execute', "sed 's/4/5/' '/project/plate.ts'", "sed 's/4/5/' '/project/plate.ts'"],
+])('names a file as the project does, but not in a command: %s %s', async (kind, title, shown) => {
+  const { projection, messages } = openTurn();
+  const locations = [{ path: title.split("'").at(-2) }];
+  const call = { toolCallId: 't', kind, title, locations };
+  projection.update({ sessionUpdate: 'tool_call', ...call } as SessionUpdate);
+  await projection.flush();
+  expect(messages()).toMatchObject([{ call: { title: shown } }]);
+});
+
 test('shows all that an edit of several files has changed', async () => {
   const { projection, messages } = openTurn();
   const content = [
