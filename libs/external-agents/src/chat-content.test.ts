@@ -5,7 +5,7 @@ import type { ProviderMessage, UserMessage } from '@zorlen/agent-host/contract';
 import { readShippedSkills } from '@zorlen/chat';
 import { expect, onTestFinished, test } from 'vitest';
 import { createAcpMediaStore } from './media.ts';
-import { handoffBlocks, promptBlocksOf } from './prompt.ts';
+import { cadContextBlocks, handoffBlocks, promptBlocksOf } from './prompt.ts';
 import { publishSystemSkills } from './skills.ts';
 
 async function openFolder(): Promise<string> {
@@ -95,4 +95,15 @@ test('hands over what a session has not seen, the newest first to stay', () => {
   expect(uris).toEqual(['text', 'qiv://agent-guidance', 'qiv://snapshot']);
   const thinking = { ...message, content: [{ type: 'thinking', thinking: 'x' }] } as never;
   expect(() => promptBlocksOf({ ...turn, message: thinking }, true, [])).toThrow('cannot carry');
+});
+
+test('tells an agent its branch where the person sees another one', () => {
+  const seen = { branch: 'oval', openFile: 'lid.scad' };
+  const toldOn = (ownBranch?: string) => {
+    const [block] = cadContextBlocks({ snapshot: seen, ownBranch }, false);
+    return JSON.parse((block as { resource: { text: string } }).resource.text) as unknown;
+  };
+  expect(toldOn('main')).toEqual({ ...seen, youWorkOnBranch: 'main' });
+  expect(toldOn('oval')).toEqual(seen);
+  expect(toldOn()).toEqual(seen);
 });

@@ -157,6 +157,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
         ...(agent['clientContext'] as PromptedTurn['clientContext']),
       },
       snapshot: agent.snapshot as JsonObject | undefined,
+      ownBranch: turn.placement?.branch,
     };
   }
 

@@ -22,6 +22,8 @@ export interface PromptedTurn {
   };
   /** What the person has before them. */
   readonly snapshot?: JsonObject | undefined;
+  /** The branch on which the agent works. Its folder doesn't tell. */
+  readonly ownBranch?: string | undefined;
 }
 
 const handoffHeader =
@@ -77,16 +79,23 @@ export function contentBlockOf(part: unknown): ContentBlock | undefined {
 }
 
 export function cadContextBlocks(
-  { clientContext = {}, snapshot }: Pick<PromptedTurn, 'clientContext' | 'snapshot'>,
+  {
+    clientContext = {},
+    snapshot,
+    ownBranch,
+  }: Pick<PromptedTurn, 'clientContext' | 'snapshot' | 'ownBranch'>,
   first: boolean,
 ): ContentBlock[] {
   const { skills = [], memory = {} } = clientContext;
   const lines = skills.map(({ name, description }) => `- ${name}: ${description}`);
+  const isElsewhere = ownBranch !== undefined && (snapshot?.branch ?? ownBranch) !== ownBranch;
   return [
     ...(first ? [contextBlock('agent-guidance', agentGuidance)] : []),
     ...(lines.length > 0 ? [contextBlock('skills', lines.join('\n'))] : []),
     ...(Object.keys(memory).length > 0 ? [jsonBlock('memory', memory)] : []),
-    ...(snapshot ? [jsonBlock('snapshot', snapshot)] : []),
+    ...(snapshot
+      ? [jsonBlock('snapshot', { ...snapshot, ...(isElsewhere && { youWorkOnBranch: ownBranch }) })]
+      : []),
   ];
 }
 
