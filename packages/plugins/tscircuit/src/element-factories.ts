@@ -49,8 +49,8 @@ function adaptProperties(type: string, written: unknown): unknown {
     ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),
     ...readableQuantities(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
-    // A single number among them would end the whole circuit.
-    ...(Array.isArray(portHints) && { portHints: portHints.map(String) }),
+    // A number among them, or a text alone, would end the whole circuit.
+    ...(portHints !== undefined && { portHints: [portHints].flat().map(String) }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
   };

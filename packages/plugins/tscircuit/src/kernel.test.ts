@@ -515,6 +515,7 @@ test('transistors have their pins where data sheets have them, and those of unkn
   const ownPads = `<footprint>{[1, 2, 3].map((pin) => (
     <smtpad shape="rect" width="0.6mm" height="1mm" pcbX={pin} portHints={[pin]} />
   ))}</footprint>`;
+  const namedPads = ownPads.replace('[pin]', "['anode', 'cathode', 'tab'][pin - 1]");
   const rows = [
     ['transistor type="npn" footprint="sot23"', 'base emitter collector'],
     ['transistor type="pnp" footprint="kicad:Package_TO_SOT_SMD:SOT-23"', 'base emitter collector'],
@@ -539,6 +540,8 @@ test('transistors have their pins where data sheets have them, and those of unkn
       `${mosfet} footprint={${ownPads}} pinLabels={{ pin1: 'gate', pin2: 'source', pin3: 'drain' }}`,
       'gate source drain',
     ],
+    [`diode footprint={${ownPads}}`, 'pin1 pin2 pin3'],
+    [`led footprint={${namedPads}}`, 'pin1 pin2 pin3'],
   ] as const;
   const parts = rows.map(
     ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 60}} />`,
@@ -557,9 +560,11 @@ test('transistors have their pins where data sheets have them, and those of unkn
   );
   expect(pins).toEqual(rows.map(([, names]) => names));
   const told = problems.flatMap(
-    (problem) => /^warning: (\w+) (?:has|is drawn with|counts) its /.exec(problem)?.[1] ?? [],
+    (problem) =>
+      /^warning: (\w+) (?:(?:has|is drawn with|counts) its|is missing in) /.exec(problem)?.[1] ??
+      [],
   );
-  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13', 'Q15']);
+  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13', 'Q15', 'Q17']);
 });
 
 test('all supply pins of one name are connected, and other pins and like nets are told', async () => {

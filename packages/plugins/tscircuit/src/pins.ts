@@ -114,6 +114,9 @@ function doubtfulOrderOf(component: CircuitComponent): string | undefined {
       if (/^(?:led5050|(?:kicad:.*)?(?:sot|sc)-?\d)/i.test(footprintName)) {
         return "has its cathode at pin 2, where few parts with more than two legs have it. Make it a <chip>, with pinLabels from its data sheet, such as { pin1: 'anode', pin3: 'cathode' }.";
       }
+      if (!footprintName && !namesItsPads(component)) {
+        return "is missing in the schematic, since its pads have only numbers. Write what its data sheet says: pinLabels={{ pin1: 'cathode', pin2: 'anode' }}.";
+      }
       return footprintName.startsWith('led2835')
         ? "has its anode at the larger pad. If its data sheet has the cathode there, write pinLabels={{ pin1: 'cathode', pin2: 'anode' }}."
         : undefined;
@@ -130,6 +133,13 @@ function doubtfulOrderOf(component: CircuitComponent): string | undefined {
     default:
       return undefined;
   }
+}
+
+function namesItsPads({ children }: CircuitComponent): boolean {
+  const footprint = children.find(({ componentName }) => componentName === 'Footprint');
+  return (footprint?.children ?? []).some(({ props }) =>
+    [props?.['portHints'] ?? []].flat().some((name) => !/^(?:pin)?\d+$/.test(String(name))),
+  );
 }
 
 /** Without being told, the compiler draws a key between pins that are one piece of metal in most keys. */
