@@ -40,7 +40,11 @@ export {
   requireParameterRecord,
   serializeParameterRecord,
 } from './record/record.ts';
-export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts';
+export {
+  projectParameterValues,
+  unusedParameterValues,
+  type ParameterRow,
+} from './rows/agent-rows.ts';
 export { declaredSymbol } from './rows/declared-symbol.ts';
 export { remarkOn, tellUnitsOfSource } from './told-units/units-of-source.ts';
 export { ruleOutUnit, unitWordsOf, type UnitWords } from './told-units/unit-of-field.ts';

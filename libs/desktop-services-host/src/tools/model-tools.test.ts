@@ -140,6 +140,24 @@ test('an agent that has moved a model hears where its values are, and takes them
   });
 });
 
+test('an agent that renames a parameter hears which value has no effect now, and renames it, too', async () => {
+  const targetFile = 'plate.js';
+  const { call } = await openProject({ [targetFile]: plate });
+  const edits = [{ pointer: '/width', value: 40 }];
+  await call('apply_parameter_operation', { targetFile, operation: 'set', edits });
+  const renaming = { oldString: 'width', newString: 'span', replaceAll: true };
+  await call('edit_file', { targetFile, ...renaming });
+  const { bounds, savedValues } = await call('evaluate_model', { targetFile });
+  expect(bounds.size).toEqual([20, 10, 2]);
+  const [, record] = /^\/width is 40\. .* do the same in "(.+?)"/.exec(savedValues)!;
+  await call('edit_file', { targetFile: record!, ...renaming });
+  await eventually(async () => {
+    const after = await call('evaluate_model', { targetFile });
+    expect(after['bounds'].size).toEqual([40, 10, 2]);
+    expect(after['savedValues']).toMatch(/^\/span is 40 \(default 20\)\. [^/]+$/);
+  });
+});
+
 test('a drawing promises no format that it has not, and who asks for one hears how to get it', async () => {
   const { call } = await openProject({
     'front.replicad.ts': `

@@ -8,6 +8,7 @@ import {
   parameterEntryPath,
   projectParameterValues,
   requireParameterRecord,
+  unusedParameterValues,
   type ParameterOutcome,
   type ParameterSetActor,
 } from '@zorlen/parameters';
@@ -60,10 +61,12 @@ export function createParametersClient(options: ParametersClientOptions): Parame
 }
 
 function modelParametersOf(manifest: ParameterManifest, record: ParameterRecord): ModelParameters {
+  const unusedValues = unusedParameterValues(manifest, record);
   return {
     activeGroup: record.activeGroup,
     groups: Object.keys(record.groups),
     parameters: projectParameterValues(manifest, record),
+    ...(Object.keys(unusedValues).length > 0 && { unusedValues }),
   };
 }
 

@@ -10,6 +10,7 @@ import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen
 import { resolveParameterBinding } from '../binding-lookup.ts';
 import { toldUnitOf, unitWordsOf, type UnitWords } from '../told-units/unit-of-field.ts';
 import { projectParameterField } from '../values/field-projection.ts';
+import { schemaTypesAtPointer } from '../values/native-values.ts';
 import { valueAtPointer } from '../values/pointers.ts';
 import { schemaNodeAt } from '../values/schema-node.ts';
 
@@ -41,6 +42,23 @@ export function projectParameterValues(
     .toSorted()
     .map((pointer) => [pointer, rowOf(manifest, pointer, group, wordsOn(pointer))] as const);
   return Object.fromEntries(rows);
+}
+
+/** Values in force that have no parameter any more, as after it got another name or group, by JSON pointer. */
+export function unusedParameterValues(
+  manifest: ParameterManifest,
+  { activeGroup, groups }: ParameterRecord,
+): Record<string, JsonValue> {
+  const { values } = getOwn(groups, activeGroup) ?? { values: {} };
+  const saved = leafPointers(values).map(
+    (pointer) => [pointer, valueAtPointer(values, pointer) ?? null] as const,
+  );
+  const unused = saved.filter(
+    // null and empty groups stand for defaults
+    ([pointer, value]) =>
+      typeof value !== 'object' && schemaTypesAtPointer(manifest, pointer).length === 0,
+  );
+  return Object.fromEntries(unused);
 }
 
 /** The pointers of all single values, and of lists and objects that hold nothing. */

@@ -2,7 +2,7 @@ import type { ParameterGroup } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
 import { declarationOf, inferred, manifestInputOf } from '../fixtures/declarations.ts';
-import { projectParameterValues } from './agent-rows.ts';
+import { projectParameterValues, unusedParameterValues } from './agent-rows.ts';
 import { declaredSymbol, type UnitSymbols } from './declared-symbol.ts';
 
 const manifest = await compileParameterManifest(
@@ -58,6 +58,18 @@ test('gives each parameter a row with the value in force', () => {
       },
     ],
   ]);
+});
+
+test('tells the saved values that have no parameter any more', () => {
+  const unused = (values: ParameterGroup['values']) =>
+    unusedParameterValues(manifest, { activeGroup: 'a', groups: { a: { values } } });
+  expect(unused({ width: 4, depth: 3, shape: 'domed', shown: 'open', list: [7, 8, 9] })).toEqual(
+    {},
+  );
+  expect(unused({ span: 4, Size: { width: 5, old: null }, Rim: {}, list: [7] })).toEqual({
+    '/span': 4,
+    '/Size/width': 5,
+  });
 });
 
 test('shows a field in the unit that the project chose for it', () => {

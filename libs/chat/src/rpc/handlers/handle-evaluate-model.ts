@@ -20,9 +20,9 @@ export async function handleEvaluateModel(
   const entry = assertRootedPath(args.targetFile);
   if (!parameters || args.parameters || !hasSavedValues(report, entry)) return report;
   try {
-    const { parameters: rows } = await parameters.read(entry, context.signal);
-    const savedValues = tellSavedValues(rows);
-    return { ...report, ...(savedValues !== undefined && { savedValues }) };
+    const { parameters: rows, unusedValues = {} } = await parameters.read(entry, context.signal);
+    const savedValues = [...tellSavedValues(rows), ...tellUnusedValues(unusedValues, entry)];
+    return { ...report, ...(savedValues.length > 0 && { savedValues: savedValues.join(' ') }) };
   } catch {
     return report; // a model that can't be built tells more by its issues
   }
@@ -35,15 +35,30 @@ function hasSavedValues(report: object, entry: string): boolean {
   return status === 'ready' && record !== undefined && record !== 'missing';
 }
 
-function tellSavedValues(rows: ModelParameters['parameters']): string | undefined {
+function tellSavedValues(rows: ModelParameters['parameters']): string[] {
   const chosen = Object.entries(rows).flatMap(([pointer, { value, default: fallback }]) =>
     value === undefined || fallback === undefined || isEqual(value, fallback)
       ? []
       : `${pointer} is ${JSON.stringify(value)} (default ${JSON.stringify(fallback)})`,
   );
-  if (chosen.length === 0) return undefined;
-  return (
+  if (chosen.length === 0) return [];
+  return [
     `${chosen.join(', ')}. These hold in place of the defaults in the source: ` +
-    'change them with apply_parameter_operation.'
+      'change them with apply_parameter_operation.',
+  ];
+}
+
+/** Whoever renames a parameter, or puts it into another group, changes the model without a word otherwise. */
+function tellUnusedValues(
+  values: NonNullable<ModelParameters['unusedValues']>,
+  entry: string,
+): string[] {
+  const left = Object.entries(values).map(
+    ([pointer, value]) => `${pointer} is ${JSON.stringify(value)}`,
   );
+  if (left.length === 0) return [];
+  return [
+    `${left.join(', ')}. The model has no parameters of these names, so these saved values have no effect. ` +
+      `If you gave one another name or group, do the same in "${parameterEntryPath(entry)}", or the model gets other sizes.`,
+  ];
 }

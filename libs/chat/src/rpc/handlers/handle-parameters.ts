@@ -14,6 +14,8 @@ export interface ModelParameters {
   readonly activeGroup: string;
   readonly groups: readonly string[];
   readonly parameters: Readonly<Record<string, ParameterRow>>;
+  /** Saved values for which the model has no parameter any more. */
+  readonly unusedValues?: Readonly<Record<string, JsonValue>>;
 }
 
 export interface ParametersClient {
