@@ -13,7 +13,7 @@ import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
 import { cutWithBlocks } from './plane-cuts.ts';
 import { passOverPointEdges } from './point-edges.ts';
-import { warnOfOppositeSides } from './projections.ts';
+import { drawWithoutSeams, warnOfOppositeSides } from './projections.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
@@ -61,7 +61,9 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   const changed = {
     ...refuseOtherSizes(
       allowZeroSizes(
-        makeDownwardCylinders(drawUprightSlots(useProfileCopies(warnOfOppositeSides(library)))),
+        makeDownwardCylinders(
+          drawUprightSlots(useProfileCopies(warnOfOppositeSides(drawWithoutSeams(library)))),
+        ),
       ),
     ),
     ...createFontFunctions(library),

@@ -1,4 +1,8 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { AnyShape } from 'replicad';
+import { drawLinesOnce } from './drawings/repeated-lines.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { explore } from './subshapes.ts';
 import { warnOfModel } from './warnings.ts';
 
 /**
@@ -28,3 +32,36 @@ const oppositeSides: ReadonlyMap<string, readonly [shown: string, meant: string,
     ['right', ['the left', 'the right', '"YZ" in place of "right"']],
     ['left', ['the right', 'the left', 'lookFromPlane("right") in place of "left"']],
   ]);
+
+/** Draws parts without what a laser would follow for nothing: the seams of their round faces, and lines that lie on others. */
+export function drawWithoutSeams(library: ReplicadLibrary): ReplicadLibrary {
+  return {
+    ...library,
+    drawProjection(shape, side) {
+      const copy = copyWithSmoothSeams(library, shape);
+      const { visible, hidden } = library.drawProjection(copy, side);
+      copy.delete();
+      return { visible: drawLinesOnce(library, visible), hidden: drawLinesOnce(library, hidden) };
+    },
+  };
+}
+
+/** OpenCascade draws no seam that it knows to be smooth, and forgets that of those that an operation has shortened. */
+function copyWithSmoothSeams(library: ReplicadLibrary, { wrapped }: AnyShape): AnyShape {
+  const oc = library.getOC() as OpenCascadeInstance;
+  using place = new oc.gp_Trsf();
+  using copying = new oc.BRepBuilderAPI_Transform(wrapped, place, true, false);
+  const copy = copying.Shape();
+  for (const part of explore(library, copy, 'faces')) {
+    using face = oc.TopoDS.Face(part);
+    for (const side of explore(library, part, 'edges')) {
+      using edge = oc.TopoDS.Edge(side);
+      if (oc.BRep_Tool.IsClosed(edge, face)) {
+        oc.BRepLib.EncodeRegularity(edge, face, face, SMOOTHNESS);
+      }
+    }
+  }
+  return library.cast(copy);
+}
+
+const SMOOTHNESS = 1e-4; // in radians

@@ -125,9 +125,9 @@ export function isPoint(curve: Curve2D): boolean {
 }
 
 /** Fonts also draw lines as curves, whose ends may have no direction. */
-function isStraight(curve: Curve2D): boolean {
+export function isStraight(curve: Curve2D, end = curve.lastPoint): boolean {
   if (curve.geomType === 'LINE') return true;
-  const [start, line] = [curve.firstPoint, directionOf(minus(curve.lastPoint, curve.firstPoint))];
+  const [start, line] = [curve.firstPoint, directionOf(minus(end, curve.firstPoint))];
   return [0.2, 0.5, 0.8].every((part) => {
     const place = minus(curve.value(parameterAt(curve, part)), start);
     return Math.abs(cross(line, place)) < NEARNESS;
@@ -188,8 +188,13 @@ function splitAtFolds(
 }
 
 /** Gives the place between two others at which a value that falls and rises again is lowest. */
-function findLowest(valueAt: (place: number) => number, low: number, high: number): number {
-  while (high - low > 1e-3) {
+export function findLowest(
+  valueAt: (place: number) => number,
+  low: number,
+  high: number,
+  exactness = 1e-3,
+): number {
+  while (high - low > exactness) {
     const third = (high - low) / 3;
     if (valueAt(low + third) < valueAt(high - third)) high -= third;
     else low += third;

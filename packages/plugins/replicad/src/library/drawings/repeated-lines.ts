@@ -1,0 +1,209 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
+import { outlinesOf } from '../drawing-state.ts';
+import type { ReplicadLibrary } from '../replicad-library.ts';
+import { areBoxesApart, boxOf } from './outlines.ts';
+import { findLowest, isStraight, parameterAt } from './parallel-lines.ts';
+import { directionOf, dot, lengthOf, minus, plus, times } from './vectors.ts';
+
+/** How near a line lies to one that it repeats, in mm. Fillets that just fit keep a strip of half as much between them. */
+const NEARNESS = 0.002;
+
+/** How near two ends are one corner, in mm. */
+const CORNER = 2e-4;
+
+/** How long the rest of a hidden line may be to be left out, in mm: OpenCascade shows some of those that lie in a surface. */
+const CRUMB = 0.05;
+
+/** Where curves are compared, as parts of their way. What lies apart mostly does so in the middle. */
+const PLACES = [0.5, 0, 1, 0.27, 0.73, 0.13, 0.87, 0.4, 0.6];
+const FARTHEST_APART = 0.14;
+
+/** A curve, and what is asked of it for each of the others. */
+interface Line {
+  readonly curve: Curve2D;
+  readonly box: ReturnType<typeof boxOf>;
+  readonly ends: readonly [Point2D, Point2D];
+  readonly length: number;
+}
+
+/** A closed outline, or a single line of an open one. */
+interface Piece {
+  lines: readonly Line[];
+  readonly isClosed: boolean;
+}
+
+/**
+ * Draws lines once that lie on others, such as the edges of a plate that is rounded above and below: a laser would follow
+ * each of them. Closed outlines stay closed.
+ */
+export function drawLinesOnce(library: ReplicadLibrary, drawing: Drawing): Drawing {
+  const shape = outlinesOf(drawing);
+  if (!shape) return drawing;
+  const outlines = (
+    shape instanceof library.Blueprint ? [shape] : shape.blueprints
+  ) as readonly Blueprint[];
+  const split = outlines.map(({ curves }) =>
+    splitLoops(curves.map((curve) => measure(straighten(library, curve)))),
+  );
+  const pieces = split.flat();
+  const left = findDistinct(pieces);
+  keepCorners(library, pieces, left);
+  leaveOutCrumbs(left);
+  const drawn = outlines.flatMap((outline, index) => {
+    const kept = split[index]!.filter((piece) => left.has(piece));
+    const curves = kept.flatMap(({ lines }) => lines.map(({ curve }) => curve));
+    const isAsBefore =
+      curves.length === outline.curves.length &&
+      curves.every((curve, at) => curve === outline.curves[at]);
+    return isAsBefore ? [outline] : joinPieces(kept).map((chain) => new library.Blueprint(chain));
+  });
+  const isAsBefore =
+    drawn.length === outlines.length && drawn.every((outline, at) => outline === outlines[at]);
+  if (isAsBefore) return drawing;
+  return new library.Drawing(drawn.length === 1 ? drawn[0]! : new library.Blueprints(drawn));
+}
+
+/** Draws a line for a circle that is seen from its edge, which is a curve that runs to and fro. */
+function straighten(library: ReplicadLibrary, curve: Curve2D): Curve2D {
+  if (['LINE', 'CIRCLE', 'ELLIPSE'].includes(curve.geomType)) return curve;
+  const start = curve.firstPoint;
+  const wayTo = (part: number) => minus(curve.value(parameterAt(curve, part)), start);
+  const farthest = PLACES.map(wayTo).reduce((one, other) =>
+    lengthOf(other) > lengthOf(one) ? other : one,
+  );
+  if (lengthOf(farthest) < CORNER || !isStraight(curve, plus(start, farthest))) return curve;
+  const direction = directionOf(farthest);
+  const [first, last] = [1, -1].map((sign) => {
+    const valueAt = (part: number) => sign * dot(wayTo(part), direction);
+    const lowest = PLACES.reduce((one, other) => (valueAt(other) < valueAt(one) ? other : one));
+    const [low, high] = [lowest - FARTHEST_APART, lowest + FARTHEST_APART];
+    const turn = findLowest(valueAt, Math.max(0, low), Math.min(1, high), 1e-7);
+    return plus(start, times(direction, sign * Math.min(valueAt(turn), valueAt(lowest))));
+  }) as [Point2D, Point2D];
+  return new library.BlueprintSketcher(first).lineTo(last).done().curves[0]!;
+}
+
+function measure(curve: Curve2D): Line {
+  const places = PLACES.toSorted().map((part) => curve.value(parameterAt(curve, part)));
+  const steps = places.slice(1).map((place, at) => lengthOf(minus(place, places[at]!)));
+  return {
+    curve,
+    box: boxOf(curve),
+    ends: [places[0]!, places.at(-1)!],
+    length: steps.reduce((sum, step) => sum + step, 0),
+  };
+}
+
+/** Tells the closed outlines apart that the library has drawn in one go, such as two equal circles. */
+function splitLoops(lines: readonly Line[]): Piece[] {
+  const pieces: Piece[] = [];
+  let open: Line[] = [];
+  for (const line of lines) {
+    open.push(line);
+    const isClosed = areOne(line.ends[1], open[0]!.ends[0]) && lengthOfAll(open) > CORNER;
+    if (!isClosed) continue;
+    pieces.push({ lines: open, isClosed });
+    open = [];
+  }
+  return [...pieces, ...open.map((line) => ({ lines: [line], isClosed: false }))];
+}
+
+/** Leaves out what lies on others: the shortest lines first, and closed outlines only as a whole. */
+function findDistinct(pieces: readonly Piece[]): Set<Piece> {
+  const left = new Set(pieces);
+  const fromLeast = pieces.toSorted(
+    (one, other) =>
+      Number(one.isClosed) - Number(other.isClosed) ||
+      lengthOfAll(one.lines) - lengthOfAll(other.lines),
+  );
+  for (const piece of fromLeast) {
+    left.delete(piece);
+    const others = linesOf(left);
+    const isRepeated = piece.lines.every((line) => others.some((other) => liesOn(line, other)));
+    if (!isRepeated) left.add(piece);
+  }
+  return left;
+}
+
+function liesOn({ curve, box }: Line, other: Line): boolean {
+  if (areBoxesApart(box, other.box)) return false;
+  return PLACES.every((part) => isBeside(curve.value(parameterAt(curve, part)), other));
+}
+
+/** Divides a line where others met one that is left out for it, or their outline would be open there. */
+function keepCorners(library: ReplicadLibrary, pieces: readonly Piece[], left: Set<Piece>): void {
+  for (const piece of pieces.filter((piece) => !left.has(piece))) {
+    for (const corner of piece.lines.flatMap(({ ends }) => ends)) {
+      const meeting = linesOf(left).flatMap((line) =>
+        line.ends.filter((end) => areNear(end, corner, CORNER)).map(() => line),
+      );
+      const [alone] = meeting;
+      if (meeting.length !== 1 || piece.lines.some((line) => liesOn(line, alone!))) continue;
+      const isAcross = (line: Line) =>
+        line.ends.every((end) => !areNear(end, corner, NEARNESS)) && isBeside(corner, line);
+      const holder = left.values().find(({ lines }) => lines.some(isAcross));
+      if (!holder) {
+        left.add(piece);
+        break;
+      }
+      holder.lines = holder.lines.flatMap((line) =>
+        isAcross(line) ? divide(library, line, corner) : [line],
+      );
+    }
+  }
+}
+
+function divide(library: ReplicadLibrary, { curve }: Line, place: Point2D): Line[] {
+  const { Geom2d_TrimmedCurve } = library.getOC() as OpenCascadeInstance;
+  const middle = curve.parameter(place, NEARNESS);
+  const parts = [
+    [curve.firstParameter, middle],
+    [middle, curve.lastParameter],
+  ] as const;
+  return parts.map(([start, end]) =>
+    measure(new library.Curve2D(new Geom2d_TrimmedCurve(curve.wrapped, start, end, true, true))),
+  );
+}
+
+/** Leaves out short lines with an end that meets nothing. */
+function leaveOutCrumbs(left: Set<Piece>): void {
+  for (const piece of left) {
+    const [line] = piece.lines;
+    if (piece.isClosed || lengthOfAll(piece.lines) > CRUMB) continue;
+    const others = linesOf(left).filter((other) => !piece.lines.includes(other));
+    const isLoose = line!.ends.some((end) => !others.some((other) => isBeside(end, other)));
+    if (isLoose && others.length > 0) left.delete(piece);
+  }
+}
+
+/** Draws on where the next piece begins, as the library does. */
+function joinPieces(pieces: readonly Piece[]): Curve2D[][] {
+  const chains: Line[][] = [];
+  let isOpen = false;
+  for (const { lines, isClosed } of pieces) {
+    const before = chains.at(-1);
+    const goesOn = isOpen && !isClosed && areOne(before!.at(-1)!.ends[1], lines[0]!.ends[0]);
+    if (goesOn) before!.push(...lines);
+    else chains.push([...lines]);
+    isOpen = !isClosed;
+  }
+  return chains.map((lines) => lines.map(({ curve }) => curve));
+}
+
+const linesOf = (pieces: Iterable<Piece>) => [...pieces].flatMap(({ lines }) => lines);
+
+const lengthOfAll = (lines: readonly Line[]) => lines.reduce((sum, { length }) => sum + length, 0);
+
+function isBeside(point: Point2D, { curve, box }: Line): boolean {
+  const isInBox = box.every(
+    ([low, high], axis) => point[axis]! > low - NEARNESS && point[axis]! < high + NEARNESS,
+  );
+  return isInBox && curve.distanceFrom(point) < NEARNESS;
+}
+
+const areNear = (one: Point2D, other: Point2D, distance: number) =>
+  lengthOf(minus(one, other)) < distance;
+
+/** Whether the library takes two ends for one. */
+const areOne = (one: Point2D, other: Point2D) => areNear(one, other, 1e-6);

@@ -1,0 +1,109 @@
+import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
+import type { Blueprint, Drawing, Point2D, Sketch } from 'replicad';
+import { expect, test } from 'vitest';
+import { outlinesOf } from './drawing-state.ts';
+import { drawLinesOnce } from './drawings/repeated-lines.ts';
+import { loadReplicadLibrary } from './load-library.ts';
+
+const library = await loadReplicadLibrary(
+  await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
+);
+const { Blueprints, BlueprintSketcher, drawCircle, drawProjection } = library;
+const { makeBaseBox, makeCylinder } = library;
+
+const chainsOf = (drawing: Drawing) => {
+  const shape = outlinesOf(drawing)!;
+  return shape instanceof library.Blueprint ? [shape] : (shape.blueprints as Blueprint[]);
+};
+
+/** The lengths of a drawing's lines. */
+const lengthsOf = (drawing: Drawing) =>
+  chainsOf(drawing).flatMap(({ curves }) =>
+    curves.map((curve) => {
+      const { firstParameter: start, lastParameter: end } = curve;
+      const places = Array.from({ length: 1001 }, (_, step) =>
+        curve.value(start + (step / 1000) * (end - start)),
+      );
+      return places
+        .slice(1)
+        .reduce((sum, [x, y], at) => sum + Math.hypot(x - places[at]![0], y - places[at]![1]), 0);
+    }),
+  );
+
+const knob = makeCylinder(15, 10).fillet(2);
+const spoke = makeBaseBox(26, 6, 6)
+  .translate(20.5, 0, 2)
+  .fillet(1.5, (edges) => edges.inDirection('X'));
+const ring = drawCircle(40).cut(drawCircle(32)).sketchOnPlane('XY') as Sketch;
+const wheel = [0, 90, 180, 270].reduce(
+  (part, angle) => part.fuse(spoke.clone().rotate(angle)),
+  ring.extrude(10).fillet(2).fuse(makeCylinder(9, 10)),
+);
+const { PI, sqrt } = Math;
+// The spokes' sides, and where they begin to be round
+const spokeLines = 8 * (sqrt(32 ** 2 - 9) - sqrt(81 - 9) + sqrt(32 ** 2 - 2.25) - sqrt(81 - 2.25));
+
+test.for([
+  ['a rounded knob from above', knob, 'XY', 2 * PI * (15 + 13)],
+  ['a rounded knob from the front', knob, 'front', 2 * 6 + 2 * 26 + 2 * 30 + 4 * PI],
+  ['a wheel with rounded spokes', wheel, 'XY', 2 * PI * (40 + 38 + 34 + 32 + 9) + spokeLines],
+] as const)('%s has each line once, and no seams', ([, part, side, length]) => {
+  const lengths = lengthsOf(drawProjection(part, side).visible);
+  expect(lengths.reduce((sum, one) => sum + one)).toBeCloseTo(length, 1);
+  expect(Math.min(...lengths)).toBeGreaterThan(0.05);
+});
+
+const square = [
+  [0, 0],
+  [10, 0],
+  [10, 10],
+  [0, 10],
+  [0, 0],
+] as const;
+const besideIt = square.map(([x, y]) => [x + 10, y / 2] as const);
+
+test.for<[string, (readonly (readonly [number, number])[])[], string[]]>([
+  [
+    'a line is divided where another one met its double',
+    [
+      [
+        [0, 0],
+        [10, 0],
+      ],
+      [
+        [0, 0],
+        [4, 0],
+        [4, 3],
+      ],
+    ],
+    ['0,0 4,0 10,0', '4,0 4,3'],
+  ],
+  [
+    'an outline stays closed where a line lies on it',
+    [
+      [
+        [2, 0],
+        [8, 0],
+      ],
+      square,
+    ],
+    ['0,0 10,0 10,10 0,10 0,0'],
+  ],
+  [
+    'outlines with a side in common stay closed',
+    [square, besideIt],
+    ['0,0 10,0 10,10 0,10 0,0', '10,0 20,0 20,5 10,5 10,0'],
+  ],
+])('%s', ([, paths, expected]) => {
+  const chains = paths.map(([start, ...others]) =>
+    others
+      .reduce((pen, place) => pen.lineTo([...place]), new BlueprintSketcher([...start!]))
+      .done(),
+  );
+  const drawn = drawLinesOnce(library, new library.Drawing(new Blueprints(chains)));
+  const write = ([x, y]: Point2D) => `${Number(x.toFixed(3))},${Number(y.toFixed(3))}`;
+  const texts = chainsOf(drawn).map(({ curves }) =>
+    [curves[0]!.firstPoint, ...curves.map(({ lastPoint }) => lastPoint)].map(write).join(' '),
+  );
+  expect(texts.toSorted()).toEqual(expected);
+});
