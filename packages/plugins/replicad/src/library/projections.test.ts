@@ -9,7 +9,7 @@ const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
 const { Blueprints, BlueprintSketcher, drawCircle, drawProjection } = library;
-const { makeBaseBox, makeCylinder } = library;
+const { makeBaseBox, makeCylinder, makeSphere } = library;
 
 const chainsOf = (drawing: Drawing) => {
   const shape = outlinesOf(drawing)!;
@@ -30,6 +30,7 @@ const lengthsOf = (drawing: Drawing) =>
     }),
   );
 
+const tube = (drawCircle(5).translate(35, 0).sketchOnPlane('XZ') as Sketch).revolve();
 const knob = makeCylinder(15, 10).fillet(2);
 const spoke = makeBaseBox(26, 6, 6)
   .translate(20.5, 0, 2)
@@ -46,6 +47,8 @@ const spokeLines = 8 * (sqrt(32 ** 2 - 9) - sqrt(81 - 9) + sqrt(32 ** 2 - 2.25) 
 test.for([
   ['a rounded knob from above', knob, 'XY', 2 * PI * (15 + 13)],
   ['a rounded knob from the front', knob, 'front', 2 * 6 + 2 * 26 + 2 * 30 + 4 * PI],
+  ['a ball without hidden lines', makeSphere(10), 'XY', 2 * PI * 10],
+  ['a round ring without hidden lines', tube, 'XY', 2 * PI * (40 + 30)],
   ['a wheel with rounded spokes', wheel, 'XY', 2 * PI * (40 + 38 + 34 + 32 + 9) + spokeLines],
 ] as const)('%s has each line once, and no seams', ([, part, side, length]) => {
   const lengths = lengthsOf(drawProjection(part, side).visible);

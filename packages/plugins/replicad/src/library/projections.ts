@@ -1,6 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { AnyShape } from 'replicad';
-import { drawLinesOnce } from './drawings/repeated-lines.ts';
+import type { AnyShape, Drawing, Edge } from 'replicad';
+import { drawCurves, drawLinesOnce } from './drawings/repeated-lines.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { explore } from './subshapes.ts';
 import { warnOfModel } from './warnings.ts';
@@ -39,11 +39,39 @@ export function drawWithoutSeams(library: ReplicadLibrary): ReplicadLibrary {
     ...library,
     drawProjection(shape, side) {
       const copy = copyWithSmoothSeams(library, shape);
-      const { visible, hidden } = library.drawProjection(copy, side);
+      const { visible, hidden } = drawSides(library, copy, side);
       copy.delete();
       return { visible: drawLinesOnce(library, visible), hidden: drawLinesOnce(library, hidden) };
     },
   };
+}
+
+type Side = Parameters<ReplicadLibrary['drawProjection']>[1];
+
+function drawSides(library: ReplicadLibrary, shape: AnyShape, side: Side = 'front') {
+  try {
+    return library.drawProjection(shape, side);
+  } catch (error) {
+    const camera = side instanceof library.ProjectionCamera ? side : library.lookFromPlane(side);
+    const { visible, hidden } = library.makeProjectedEdges(shape, camera);
+    if (visible.length > 0 && hidden.length > 0) throw error;
+    // The library can't draw nothing, such as the hidden lines of a sphere.
+    return { visible: drawEdges(library, visible), hidden: drawEdges(library, hidden) };
+  }
+}
+
+function drawEdges(library: ReplicadLibrary, edges: readonly Edge[]): Drawing {
+  const oc = library.getOC() as OpenCascadeInstance;
+  using plane = new oc.gp_Pln();
+  using maker = new oc.BRepBuilderAPI_MakeFace(plane, -1, 1, -1, 1);
+  using face = maker.Face();
+  const curves = edges.map(({ wrapped: edge }) => {
+    oc.BRepLib.BuildPCurveForEdgeOnPlane(edge, face);
+    using adaptor = new oc.BRepAdaptor_Curve2d(edge, face);
+    const range = [adaptor.FirstParameter(), adaptor.LastParameter()] as const;
+    return new library.Curve2D(new oc.Geom2d_TrimmedCurve(adaptor.Curve(), ...range, true, true));
+  });
+  return drawCurves(library, curves);
 }
 
 /** OpenCascade draws no seam that it knows to be smooth, and forgets that of those that an operation has shortened. */

@@ -64,6 +64,14 @@ export function drawLinesOnce(library: ReplicadLibrary, drawing: Drawing): Drawi
   return new library.Drawing(drawn.length === 1 ? drawn[0]! : new library.Blueprints(drawn));
 }
 
+/** Draws curves in the order in which they are given: one that begins where the last one ends goes on with its outline. */
+export function drawCurves(library: ReplicadLibrary, curves: readonly Curve2D[]): Drawing {
+  const chains = joinPieces(splitLoops(curves.map(measure)));
+  const outlines = chains.map((chain) => new library.Blueprint(chain));
+  if (outlines.length < 2) return new library.Drawing(outlines[0]);
+  return new library.Drawing(new library.Blueprints(outlines));
+}
+
 /** Draws a line for a circle that is seen from its edge, which is a curve that runs to and fro. */
 function straighten(library: ReplicadLibrary, curve: Curve2D): Curve2D {
   if (['LINE', 'CIRCLE', 'ELLIPSE'].includes(curve.geomType)) return curve;
