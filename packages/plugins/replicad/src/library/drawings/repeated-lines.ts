@@ -75,8 +75,9 @@ export function drawCurves(library: ReplicadLibrary, curves: readonly Curve2D[])
 /** Draws a line for a circle that is seen from its edge, which is a curve that runs to and fro. */
 function straighten(library: ReplicadLibrary, curve: Curve2D): Curve2D {
   if (['LINE', 'CIRCLE', 'ELLIPSE'].includes(curve.geomType)) return curve;
-  const start = curve.firstPoint;
-  const wayTo = (part: number) => minus(curve.value(parameterAt(curve, part)), start);
+  const { firstParameter, lastParameter, firstPoint: start } = curve;
+  const wayTo = (part: number) =>
+    minus(curve.value(firstParameter + part * (lastParameter - firstParameter)), start);
   const farthest = PLACES.map(wayTo).reduce((one, other) =>
     lengthOf(other) > lengthOf(one) ? other : one,
   );
@@ -86,7 +87,7 @@ function straighten(library: ReplicadLibrary, curve: Curve2D): Curve2D {
     const valueAt = (part: number) => sign * dot(wayTo(part), direction);
     const lowest = PLACES.reduce((one, other) => (valueAt(other) < valueAt(one) ? other : one));
     const [low, high] = [lowest - FARTHEST_APART, lowest + FARTHEST_APART];
-    const turn = findLowest(valueAt, Math.max(0, low), Math.min(1, high), 1e-7);
+    const turn = findLowest(valueAt, Math.max(0, low), Math.min(1, high), 1e-4);
     return plus(start, times(direction, sign * Math.min(valueAt(turn), valueAt(lowest))));
   }) as [Point2D, Point2D];
   return new library.BlueprintSketcher(first).lineTo(last).done().curves[0]!;
