@@ -38,8 +38,8 @@ if (!isNamed) {
     parentPort!.postMessage({ unread: error }, []); // as when a source is saved just then
   }
 }
-look();
 const looks = setInterval(look, LOOK_MILLISECONDS);
+look(); // ends them at once if files have changed while they were read
 
 // Whoever stores results asks first, since what was loaded after a change may have computed them.
 parentPort!.on('message', (asker: MessagePort) => {

@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -63,4 +64,20 @@ test.each([
   write(path, '{ "version": 3 }');
   await program.changed;
   await program.close();
+});
+
+test('whoever asks is answered, also when files change while the program is read, or after the end', async () => {
+  write('libs/large.ts', '');
+  truncateSync(join(folder, 'libs/large.ts'), 2 ** 26); // so that there is time for a change
+  let version = 0;
+  const saving = setInterval(() => write('libs/size.ts', `${(version += 1)}`), 1);
+  const program = watchProgram(folder);
+  await program.changed;
+  clearInterval(saving);
+  const port = program.connect();
+  port.postMessage('unchanged?');
+  expect(await once(port, 'message')).toEqual([false]);
+
+  await program.close();
+  await once(program.connect(), 'close');
 });

@@ -36,11 +36,15 @@ export function watchProgram(folder: string): ProgramWatch {
     else changed.resolve();
   });
   thread.on('error', digest.reject);
+  let hasEnded = false;
   const lost = new Promise<false>((resolve) => thread.once('exit', () => resolve(false)));
+  void lost.then(() => (hasEnded = true));
   thread.unref();
   const connect = () => {
     const { port1, port2 } = new MessageChannel();
-    thread.postMessage(port1, [port1]);
+    // A thread that has ended takes no port, and whoever asks at the other end would wait for ever.
+    if (hasEnded) port1.close();
+    else thread.postMessage(port1, [port1]);
     return port2;
   };
   return {
