@@ -61,8 +61,8 @@ export function changeEdges(library: ReplicadLibrary, change: EdgeChange): TopoD
   );
 }
 
-/** Half of what is left of a face. Where less is left, edges beside it can't be rounded afterwards. */
-const STRIP_MILLIMETRES = 5e-4;
+/** Half of what is left of a face. Where less is left, `shell` fails afterwards, whose tolerance is 0.001 mm. */
+const STRIP_MILLIMETRES = 1.25e-3;
 
 /**
  * Whether no faces are missing. Where rounds reach beyond each other, OpenCascade gives a solid for each, or one that is

@@ -52,12 +52,17 @@ test('edges are rounded and bevelled by exactly what fits', () => {
   for (const [name, solid, volume] of [
     ['lever', lever, leverVolume],
     ['lever with a round rim', lever.fillet(1, top(5)), leverVolume - cutOffRim],
+    [
+      'hollow lever',
+      lever.shell(1, (faces) => faces.inPlane('XY', 5)),
+      leverVolume - 960 - 64 * PI,
+    ],
     ['ball', makeBaseBox(20, 20, 20).fillet(10), (4000 / 3) * PI],
     ['pyramid', makeBaseBox(20, 20, 20).chamfer(10, top(20)), 16000 / 3],
     ['bevelled disc', makeCylinder(15, 20).chamfer(10), (6500 / 3) * PI],
     ['slot with a round top', slot.fillet(10, top(25)), 12000 + (1500 + 2000 + 2000 / 3) * PI],
   ] as const) {
-    expect(Math.abs(measureVolume(solid) / volume - 1), name).toBeLessThan(1.5e-4);
+    expect(Math.abs(measureVolume(solid) / volume - 1), name).toBeLessThan(2e-4);
   }
 });
 
