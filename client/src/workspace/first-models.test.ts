@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 const runtimeKernelIds = ['plovanite', 'jscad', 'replicad', 'build123d', 'brep', 'assimp'];
 vi.stubGlobal('qivPage', { bootstrap: { runtimeKernelIds } });
-const { firstModels } = await import('./first-models.ts');
+const { firstModels, startingWithMoved } = await import('./first-models.ts');
 
 test.each([
   ['carriage-600.stl carriage.stl carriage.ts rail.ts', 'carriage.ts'],
@@ -13,4 +13,13 @@ test.each([
   ['notes.md plate.ts', 'plate.ts'],
 ])('of %s, %s is shown first', (paths, first) => {
   expect(firstModels(paths.split(' '))[0]).toBe(first);
+});
+
+test.each([
+  ['tray.scad', 'pots/tray.scad pots/assembly.scad pots/lid.scad'],
+  ['cup.scad', 'pots/assembly.scad pots/lid.scad pots/tray.scad'],
+  [undefined, 'pots/assembly.scad pots/lid.scad pots/tray.scad'],
+])('after %s is gone, others are tried in this order: %s', (gone, order) => {
+  const models = ['pots/assembly.scad', 'pots/lid.scad', 'pots/tray.scad'];
+  expect(startingWithMoved(models, gone)).toEqual(order.split(' '));
 });

@@ -1,4 +1,4 @@
-import { parentPathOf } from '@zorlen/core';
+import { fileNameOf, parentPathOf } from '@zorlen/core';
 import { splitFileName } from '../file-name.ts';
 import { isModelName, isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 
@@ -16,6 +16,12 @@ export function firstModels(paths: readonly string[]): readonly string[] {
       : path,
   );
   return Array.from(new Set([...inOrder, ...scripts]));
+}
+
+/** Among models that take the place of one that is gone, those of its name come first: most likely it was moved there. */
+export function startingWithMoved(models: readonly string[], gone = ''): readonly string[] {
+  const isMoved = (path: string) => fileNameOf(path) === fileNameOf(gone);
+  return [...models.filter(isMoved), ...models.filter((path) => !isMoved(path))];
 }
 
 /** Exports add values to the name of their source, as "carriage-600.stl", or a number. */

@@ -23,7 +23,7 @@ import { SavedViews } from '../viewer/saved-views.ts';
 import type { ViewerState } from '../viewer/state.ts';
 import { drawTab } from './draw-tab.tsx';
 import { FilesState } from './files-state.ts';
-import { firstModels } from './first-models.ts';
+import { firstModels, startingWithMoved } from './first-models.ts';
 import { KeptLayout } from './kept-layout.ts';
 import { nameOfModel, type NameAmongOthers } from './shared-names.ts';
 import { labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
@@ -204,7 +204,10 @@ export class Workspace {
     if (isCovered) this.#bringViewToFront();
   }
 
-  /** Shows the first model among these files, unless there is one in view. One whose file is gone doesn't count. */
+  /**
+   * Shows the first model among these files, unless there is one in view. One whose file is gone doesn't count, but is
+   * followed to another folder.
+   */
   async showFirstOf(paths: readonly string[]): Promise<void> {
     const files = await this.project.files;
     const thoseLeft = async (some: readonly string[]) => {
@@ -218,7 +221,8 @@ export class Workspace {
     };
     const { value: chosen } = this.chosenModel;
     if (chosen !== undefined && (await thoseLeft([chosen])).length > 0) return;
-    await this.#openFirst(firstModels(await thoseLeft(paths)), chosen);
+    const models = firstModels(await thoseLeft(paths));
+    await this.#openFirst(startingWithMoved(models, chosen), chosen);
   }
 
   async addExample(): Promise<void> {
