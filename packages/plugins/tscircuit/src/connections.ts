@@ -53,7 +53,8 @@ export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
     const padless = inUse!
       .filter((pin) => !onBoard.includes(pin))
       .map((pin) => withoutPad(pin, onBoard.length));
-    const namesakes = inUse!.flatMap((pin) => {
+    const isKey = part['ftype'] === 'simple_push_button'; // its pins of one name are one piece of metal
+    const namesakes = (isKey ? [] : inUse!).flatMap((pin) => {
       const others = free!.filter(
         (other) => other['name'] === pin['name'] && !areJoined(pin, other),
       );
@@ -127,21 +128,25 @@ export function tellPressedKeys(circuitJson: CircuitJson): CircuitElement[] {
   const fullName = (id: unknown) =>
     `${textAt(parts.get(pins.get(id)?.['source_component_id']), 'name')}.${ownName(id)}`;
   const type = 'pcb_pressed_key_warning';
-  return elementsOf(circuitJson, 'source_component_internal_connection').flatMap((join) => {
+  const joins = elementsOf(circuitJson, 'source_component_internal_connection');
+  const metalOf = (join: CircuitElement) => join['source_port_ids'] as readonly unknown[];
+  const allMetal = new Set(joins.flatMap(metalOf));
+  return joins.flatMap((join) => {
     const { source_component_id } = join;
     const key = parts.get(source_component_id);
-    const metal = join['source_port_ids'] as readonly unknown[];
+    const metal = metalOf(join);
     if (key?.['ftype'] !== 'simple_push_button' || metal.filter(isInUse).length < 2) return [];
     const leading = traces.filter((trace) => trace.pins.some((pin) => metal.includes(pin)));
     const joinedNets = new Set(leading.flatMap((trace) => trace.nets.map((net) => nets.get(net))));
     const joinedPins = new Set(leading.flatMap((trace) => trace.pins)).difference(new Set(metal));
     const joined = [...[...joinedPins].map(fullName), ...joinedNets];
-    const beyond = traces.filter((trace) =>
-      trace.pins.some(
-        (pin) =>
-          pins.get(pin)?.['source_component_id'] === source_component_id && !metal.includes(pin),
-      ),
+    const others = [...pins.keys()].filter(
+      (id) => pins.get(id)?.['source_component_id'] === source_component_id && !metal.includes(id),
     );
+    // Besides its two sides, a key may have pins for a light or for its case.
+    const otherMetal = others.filter((id) => allMetal.has(id));
+    const otherSide = otherMetal.length > 0 ? otherMetal : others;
+    const beyond = traces.filter((trace) => trace.pins.some((pin) => otherSide.includes(pin)));
     const isBypassed = beyond.some(
       (trace) =>
         trace.pins.some((pin) => joinedPins.has(pin)) ||

@@ -445,15 +445,16 @@ test('a key on a footprint of its own has the sides that the circuit tells, and 
     ));
     const key = { footprint: <footprint>{pads}</footprint>, connections: { pin1: 'net.A', pin3: 'net.B' } };
     return (
-      <board width="80mm" height="20mm" routingDisabled>
+      <board width="100mm" height="20mm" routingDisabled>
         <pushbutton name="S1" pcbX={-30} {...key} />
         <pushbutton name="S2" pcbX={-10} {...key} internallyConnectedPins={[['pin1', 'pin2'], [3, 4]]} />
         <pushbutton name="S3" pcbX={10} {...key} internallyConnectedPins={[['pin1', 'pin4']]} />
         <pushbutton name="S4" pcbX={30} {...key} internallyConnectedPins={[['pin1', 'pin3']]} />
+        <pushbutton name="S5" pcbX={42} {...key} pinLabels={{ pin1: 'A', pin2: 'A', pin3: 'B', pin4: 'B' }} />
       </board>
     );
   }`);
-  const told = /^\w+: (?:S\d (?:is drawn between|joins)|Port \w+ on S\d|Could not)/;
+  const told = /^\w+: (?:S\d (?:is drawn between|joins|has several)|Port \w+ on S\d|Could not)/;
   expect(problems.flatMap((problem) => told.exec(problem)?.[0] ?? []).toSorted()).toEqual([
     'warning: Port pin2 on S1',
     'warning: Port pin2 on S3',
@@ -480,6 +481,8 @@ test('a key is told that joins what it is to part without being pressed', async 
         connections={{ pin1: 'R2.pin1', pin2: 'R3.pin1', pin3: 'net.GND' }} />
       <pushbutton name="S6" footprint="pushbutton" pcbX={15} pcbY={12}
         connections={{ pin1: 'R3.pin2', pin2: 'net.GND', pin3: 'R3.pin2', pin4: 'net.GND' }} />
+      <pushbutton name="S7" footprint="pinrow5" pcbY={-12} internallyConnectedPins={[[1, 2], [3, 4]]}
+        connections={{ pin1: 'R1.pin2', pin3: 'net.GND', pin4: 'R2.pin2', pin5: 'net.GND' }} />
       <resistor name="R1" resistance="1k" footprint="0402" pcbX={30} pcbY={-8} />
       <resistor name="R2" resistance="1k" footprint="0402" pcbX={30} />
       <resistor name="R3" resistance="1k" footprint="0402" pcbX={30} pcbY={8} />

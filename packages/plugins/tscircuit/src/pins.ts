@@ -143,12 +143,16 @@ function namesItsPads({ children }: CircuitComponent): boolean {
 }
 
 /** Without being told, the compiler draws a key between pins that are one piece of metal in most keys. */
-function doubtfulSidesOf({ props, children }: CircuitComponent): string | undefined {
-  const ports = children.filter(({ componentName }) => componentName === 'Port');
-  const pins = new Set(ports.map(({ _parsedProps: pin }) => pin?.['pinNumber']));
-  return props?.['internallyConnectedPins'] || pins.size < 4
+function doubtfulSidesOf(component: CircuitComponent): string | undefined {
+  const pins = portsOf(component).map(({ _parsedProps: pin }) => pin);
+  const contacts = new Set(pins.flatMap((pin) => (pin?.['pinNumber'] ? [pin['name']] : [])));
+  return component.props?.['internallyConnectedPins'] || contacts.size < 4
     ? undefined
     : "is drawn between its pins 1 and 2, which are one piece of metal in most keys with four legs. Write which ones its data sheet joins, such as internallyConnectedPins={[['pin1', 'pin2'], ['pin3', 'pin4']]}, and connect a pin of each side.";
+}
+
+function portsOf({ children }: CircuitComponent): readonly CircuitComponent[] {
+  return children.filter(({ componentName }) => componentName === 'Port');
 }
 
 /** Headers count 1 and 2 in their first row of two, from above, and sockets the other way around. */
