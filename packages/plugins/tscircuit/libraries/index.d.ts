@@ -13,6 +13,7 @@ export interface CircuitComponent {
   readonly source_component_id?: unknown;
   readonly schematic_sheet_id?: unknown;
   readonly pcb_component_id?: unknown;
+  getNameAndAliases(): readonly string[];
 }
 
 export interface RootCircuit {

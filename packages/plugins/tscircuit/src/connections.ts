@@ -32,6 +32,7 @@ export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
     elementsOf(circuitJson, 'source_trace').flatMap((trace) => trace['connected_source_port_ids']),
   );
   const placed = new Set(elementsOf(circuitJson, 'pcb_port').map((port) => port['source_port_id']));
+  const withPads = partsWithPads(circuitJson);
   const pins = Map.groupBy(
     elementsOf(circuitJson, 'source_port'),
     (port) => port['source_component_id'],
@@ -49,7 +50,8 @@ export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
       own.filter((pin) => connected.has(pin['source_port_id']) === isInUse),
     );
     const onBoard = own.filter((pin) => placed.has(pin['source_port_id']));
-    if (onBoard.length === 0) return []; // the part has no footprint, which the compiler tells
+    // The compiler itself tells of parts without a footprint.
+    if (onBoard.length === 0 && !withPads.has(source_component_id)) return [];
     const padless = inUse!
       .filter((pin) => !onBoard.includes(pin))
       .map((pin) => withoutPad(pin, onBoard.length));
@@ -73,9 +75,20 @@ export function tellOpenPins(circuitJson: CircuitJson): CircuitElement[] {
   });
 }
 
+function partsWithPads(circuitJson: CircuitJson): ReadonlySet<unknown> {
+  const pads = ['pcb_smtpad', 'pcb_plated_hole'].flatMap((type) => elementsOf(circuitJson, type));
+  const placed = new Set(pads.map((pad) => pad['pcb_component_id']));
+  const parts = elementsOf(circuitJson, 'pcb_component');
+  return new Set(
+    parts
+      .filter((part) => placed.has(part['pcb_component_id']))
+      .map((part) => part['source_component_id']),
+  );
+}
+
 function withoutPad({ name, pin_number: pin }: CircuitElement, padCount: number): string {
   const wayOut =
-    pin === padCount + 1
+    padCount > 0 && pin === padCount + 1
       ? ' If it is a pad below the chip, add its size to the footprint, as in "qfn16_thermalpad1.7x1.7mm".'
       : '';
   const place = name === `pin${String(pin)}` ? '' : ` (pin ${String(pin)})`;

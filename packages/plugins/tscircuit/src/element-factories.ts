@@ -50,7 +50,9 @@ function adaptProperties(type: string, written: unknown): unknown {
     ...readableQuantities(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     // A number among them, or a text alone, would end the whole circuit.
-    ...(portHints !== undefined && { portHints: [portHints].flat().map(String) }),
+    ...(portHints !== undefined && {
+      portHints: [portHints].flat().map((hint) => (typeof hint === 'number' ? String(hint) : hint)),
+    }),
     ...(isPlainRecord(cadModel) && { cadModel: withAddresses(cadModel) }),
     ...(autorouter !== undefined && { autorouter: presentAutorouter(autorouter) }),
   };

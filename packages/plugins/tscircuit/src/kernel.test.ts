@@ -545,6 +545,7 @@ test('transistors have their pins where data sheets have them, and those of unkn
     ],
     [`diode footprint={${ownPads}}`, 'pin1 pin2 pin3'],
     [`led footprint={${namedPads}}`, 'pin1 pin2 pin3'],
+    [`led footprint={${namedPads.replace("'anode', 'cathode'", "'K', 'A'")}}`, 'pin1 pin2 pin3'],
   ] as const;
   const parts = rows.map(
     ([part], index) => `<${part} name="Q${index}" pcbX={${index * 12 - 60}} />`,
@@ -564,10 +565,11 @@ test('transistors have their pins where data sheets have them, and those of unkn
   expect(pins).toEqual(rows.map(([, names]) => names));
   const told = problems.flatMap(
     (problem) =>
-      /^warning: (\w+) (?:(?:has|is drawn with|counts) its|is missing in) /.exec(problem)?.[1] ??
-      [],
+      /^warning: (\w+) (?:(?:has|is drawn with|counts) its|is missing in|is drawn the) /.exec(
+        problem,
+      )?.[1] ?? [],
   );
-  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13', 'Q15', 'Q17']);
+  expect(told).toEqual(['Q6', 'Q7', 'Q8', 'Q9', 'Q11', 'Q13', 'Q15', 'Q17', 'Q19']);
 });
 
 test('all supply pins of one name are connected, and other pins and like nets are told', async () => {
@@ -635,10 +637,19 @@ test('pins that the board has no pad for are told, and crystals with a case have
         connections={{ pin1: 'net.VCC', pin2: 'net.GND' }} />
       <crystal name="X1" frequency="16MHz" loadCapacitance="18pF" pcbX={-8}
         footprint="kicad:Crystal/Crystal_SMD_3225-4Pin_3.2x2.5mm" />
+      <diode name="D1" pcbY={-6} pinLabels={{ pin1: 'cathode', pin2: 'anode' }} footprint={
+        <footprint><smtpad shape="rect" width="1mm" height="1mm" portHints={['K']} /></footprint>
+      } connections={{ cathode: 'net.VCC' }} />
+      <resistor name="R1" resistance="1k" pcbY={6} footprint={
+        <footprint><smtpad shape="rect" width="1mm" height="1mm" portHints={[undefined]} /></footprint>
+      } />
     </board>
   )`);
-  expect(problems.filter((problem) => problem.includes('has no pad'))).toEqual([
+  const told = /has no pad|Could not create smtpad/;
+  expect(problems.filter((problem) => told.test(problem))).toEqual([
     expect.stringMatching(/^error: U1 has no pad for GND \(pin 9\), so nothing connects it/),
+    expect.stringMatching(/^error: D1 has no pad for cathode \(pin 1\), so nothing connects it.$/),
+    expect.stringContaining('portHints'),
   ]);
   const end = elementsOf(handle.circuitJson, 'source_port').find(
     ({ port_hints: hints }) => Array.isArray(hints) && hints.includes('X2'),

@@ -114,9 +114,7 @@ function doubtfulOrderOf(component: CircuitComponent): string | undefined {
       if (/^(?:led5050|(?:kicad:.*)?(?:sot|sc)-?\d)/i.test(footprintName)) {
         return "has its cathode at pin 2, where few parts with more than two legs have it. Make it a <chip>, with pinLabels from its data sheet, such as { pin1: 'anode', pin3: 'cathode' }.";
       }
-      if (!footprintName && !namesItsPads(component)) {
-        return "is missing in the schematic, since its pads have only numbers. Write what its data sheet says: pinLabels={{ pin1: 'cathode', pin2: 'anode' }}.";
-      }
+      if (!footprintName) return doubtfulPolesOf(component);
       return footprintName.startsWith('led2835')
         ? "has its anode at the larger pad. If its data sheet has the cathode there, write pinLabels={{ pin1: 'cathode', pin2: 'anode' }}."
         : undefined;
@@ -135,11 +133,18 @@ function doubtfulOrderOf(component: CircuitComponent): string | undefined {
   }
 }
 
-function namesItsPads({ children }: CircuitComponent): boolean {
-  const footprint = children.find(({ componentName }) => componentName === 'Footprint');
-  return (footprint?.children ?? []).some(({ props }) =>
-    [props?.['portHints'] ?? []].flat().some((name) => !/^(?:pin)?\d+$/.test(String(name))),
-  );
+/** On pads of one's own, the schematic knows the ends of a diode by four names only, and takes pin 1 for the anode. */
+function doubtfulPolesOf(component: CircuitComponent): string | undefined {
+  const pins = portsOf(component).map((port) => port.getNameAndAliases());
+  const names = pins.flat();
+  if (names.every((name) => /^(?:pin)?\d+$/.test(name))) {
+    return "is missing in the schematic, since its pads have only numbers. Write what its data sheet says: pinLabels={{ pin1: 'cathode', pin2: 'anode' }}.";
+  }
+  if (names.some((name) => /^(?:cathode|anode|neg|pos)$/.test(name))) return undefined;
+  const first = pins.find((pin) => pin.includes('pin1')) ?? [];
+  return first.some((name) => /^(?:k|c|-|cathode)$/i.test(name))
+    ? `is drawn the wrong way around, since its pads aren't named "cathode" and "anode".`
+    : undefined;
 }
 
 /** Without being told, the compiler draws a key between pins that are one piece of metal in most keys. */
