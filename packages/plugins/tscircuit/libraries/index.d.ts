@@ -6,6 +6,8 @@ import type { HoleClass } from '../src/turned-holes.ts';
 export interface CircuitComponent {
   readonly lowercaseComponentName?: string;
   readonly componentName: string;
+  /** The compiler's own for those that have none in the circuit. */
+  readonly name: string;
   readonly children: readonly CircuitComponent[];
   /** As the circuit has them. */
   readonly props?: Readonly<Record<string, unknown>>;

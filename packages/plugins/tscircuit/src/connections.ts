@@ -1,4 +1,5 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import type { CircuitComponent } from '../libraries/index.js';
 import { elementsOf, textAt, type CircuitElement, type CircuitJson } from './circuit-json.ts';
 
 /** Names of pins that belong together wherever a part has several. Two outputs named "Y" don't. */
@@ -119,6 +120,33 @@ export function tellNetsOfOneWord(circuitJson: CircuitJson): CircuitElement[] {
       const message = `The nets ${names.join(' and ')} aren't connected, since one has capital letters where the other has small ones.`;
       return { type, warning_type: type, message };
     });
+}
+
+/**
+ * Leaves out the compiler's error where a part and a net have one name, such as a resistor and a keypad's row "R1".
+ * It never takes one for the other.
+ */
+export function allowNetsNamedAsParts(
+  circuitJson: CircuitJson,
+  components: readonly CircuitComponent[],
+): CircuitJson {
+  const allowed = components.flatMap(({ name: owner, children }) =>
+    [...Map.groupBy(children, ({ _parsedProps: properties }) => properties?.['name'])]
+      .filter(([, namesakes]) => areNetAndPart(namesakes))
+      .map(([name]) => `"${String(name)}" in subcircuit "${owner}". Names must be unique.`),
+  );
+  return circuitJson.filter(
+    ({ type, message }) =>
+      type !== 'pcb_trace_error' || !allowed.some((end) => String(message).endsWith(end)),
+  );
+}
+
+function areNetAndPart(namesakes: readonly CircuitComponent[]): boolean {
+  return (
+    namesakes.length === 2 &&
+    namesakes.some(({ componentName }) => componentName === 'Net') &&
+    namesakes.some(({ source_component_id: id }) => typeof id === 'string')
+  );
 }
 
 /** Tells of keys that join what they are to part, since the metal in them joins the pins of each side. */

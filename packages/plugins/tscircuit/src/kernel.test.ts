@@ -611,6 +611,23 @@ test('all supply pins of one name are connected, and other pins and like nets ar
   ]);
 });
 
+test('a net may be called as a part is, but no two parts', async () => {
+  const { handle, problems } = await evaluate(`() => (
+    <board width="30mm" height="20mm">
+      <pushbutton name="SW1" footprint="pushbutton" connections={{ pin1: 'net.R1', pin3: 'net.C1' }} />
+      <resistor name="R1" resistance="1k" footprint="0603" pcbX={-10} connections={{ pin1: 'net.R1' }} />
+      <resistor name="R2" resistance="1k" footprint="0603" pcbX={10} connections={{ pin1: 'net.C1' }} />
+      <trace from="R1.pin2" to=".R2 > .pin2" />
+      <hole name="H1" diameter="2mm" pcbX={-10} pcbY={6} />
+      <hole name="H1" diameter="2mm" pcbX={10} pcbY={6} />
+    </board>
+  )`);
+  expect(problems.filter((problem) => problem.startsWith('error'))).toEqual([
+    expect.stringContaining('name "H1"'),
+  ]);
+  expect(elementsOf(handle.circuitJson, 'pcb_trace')).toHaveLength(3);
+});
+
 test('headers for cables are told a footprint that counts from side to side, and sockets its mirror', async () => {
   const { problems } = await evaluate(`() => (
     <board width="90mm" height="20mm">

@@ -4,7 +4,12 @@ import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
 import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
-import { tellNetsOfOneWord, tellOpenPins, tellPressedKeys } from './connections.ts';
+import {
+  allowNetsNamedAsParts,
+  tellNetsOfOneWord,
+  tellOpenPins,
+  tellPressedKeys,
+} from './connections.ts';
 import { tellWrongHoles } from './edge-holes.ts';
 import { fileLibrary } from './element-factories.ts';
 import { tellMiddles } from './first-legs.ts';
@@ -68,7 +73,7 @@ export async function renderCircuit(
   for (const component of componentsOf(circuit)) routeInSpiteOfPlacement(component);
   await untilAborted(circuit.renderUntilSettled(), signal);
   const components = [...componentsOf(circuit)];
-  const compiled = withAllDigits(circuit.getCircuitJson());
+  const compiled = allowNetsNamedAsParts(withAllDigits(circuit.getCircuitJson()), components);
   return {
     // People read the first warning first, and the compiler has one for each part without an order number.
     circuitJson: [
