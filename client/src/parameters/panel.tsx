@@ -1,3 +1,4 @@
+import { parsePointer } from '@zorlen/core';
 import { useRef } from 'preact/hooks';
 import type { PanelProps } from '../panels.ts';
 import { Field, FollowModel } from './field.tsx';
@@ -95,10 +96,25 @@ export function Parameters({ title, folder, state, onChange, hasGroups = false }
         // Other fields for other values: what somebody goes on typing when others choose a group isn't for that one.
         <Entry key={`${state.activeGroup.value} ${entry.pointer}`} entry={entry} state={state} />
       ))}
+      <Unused state={state} />
       {hasGroups && state.isEmpty.value && (
         <p class="hint">This model has no parameters.{wayToParameters(title)}</p>
       )}
     </form>
+  );
+}
+
+/** Whoever gives a parameter another name, or puts it into another group, loses its value here. */
+function Unused({ state }: { readonly state: ParameterState }) {
+  const values = Object.entries(state.unused.value).map(
+    ([pointer, value]) => `${parsePointer(pointer)!.at(-1)} = ${value}`,
+  );
+  if (values.length === 0) return null;
+  return (
+    <p class="about">
+      No longer used: {values.join(', ')}. The model has no such parameter now. If it has got
+      another name, set the value there.
+    </p>
   );
 }
 

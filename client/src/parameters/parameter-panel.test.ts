@@ -35,6 +35,8 @@ test('what is being typed outlives a save that changes the parameters, and is ta
     `${partsShown}?.endsWith('Width 4') && document.querySelector('#parameters input')`,
   );
 
+  const unused = `document.querySelector('#parameters .about')?.textContent`;
+  expect(await app.inPage(unused)).toMatch(/^No longer used: depth = 2\./);
   const type = (text: string) => app.inPage(`document.execCommand('insertText', false, '${text}')`);
   await app.inPage(`document.querySelector('#parameters input').select()`);
   await type('4'); // as it was, which changes nothing
@@ -52,7 +54,7 @@ test('what is being typed outlives a save that changes the parameters, and is ta
   await app.until(`${partsShown}.endsWith('Width 12')`);
 
   await app.click('#parameters .heading button');
-  await app.until(`${partsShown}.endsWith('Width 4')`);
+  await app.until(`${partsShown}.endsWith('Width 4') && !${unused}`);
   await undo(app);
   await app.until(`${partsShown}.endsWith('Width 12')`);
   await undo(app);

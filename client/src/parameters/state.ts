@@ -15,6 +15,7 @@ import {
   projectParameterField,
   savedParameterValues,
   shownParameterValues,
+  unusedParameterValues,
   type FieldEdit,
   type ParameterOperation,
 } from '@zorlen/parameters';
@@ -58,6 +59,8 @@ export class ParameterState {
   readonly isEmpty: ReadonlySignal<boolean>;
   /** Whether any value is another than the model's own. */
   readonly isChanged: ReadonlySignal<boolean>;
+  /** Values that were set for parameters which the model no longer has, by JSON pointer. */
+  readonly unused: ReadonlySignal<Readonly<Record<string, JsonValue>>>;
   /** The names of the groups of values, of which one is in force. */
   readonly groups: ReadonlySignal<readonly string[]>;
   readonly activeGroup: ReadonlySignal<string>;
@@ -85,6 +88,10 @@ export class ParameterState {
     this.isEmpty = computed(
       () => this.#manifest.value !== undefined && this.form.value.length === 0,
     );
+    this.unused = computed(() => {
+      const { value: manifest } = this.#manifest;
+      return manifest ? unusedParameterValues(manifest, this.#record.value) : {};
+    });
     this.groups = computed(() => Object.keys(this.#record.value.groups));
     this.activeGroup = computed(() => this.#record.value.activeGroup);
     this.isChanged = computed(
