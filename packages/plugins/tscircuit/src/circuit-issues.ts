@@ -28,7 +28,8 @@ export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
     if (!isError && !type.endsWith('_warning') && !('warning_type' in element)) return [];
     const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;
     const details = { elementType: type, ...placesOf(element) };
-    const message = withoutCounts(textAt(element, 'message') ?? type);
+    const message =
+      sharedPadMessageOf(element, circuitJson) ?? withoutCounts(textAt(element, 'message') ?? type);
     return createIssue(
       waysOut[type] ? `${message} ${waysOut[type]}` : message,
       isError && isFatal ? 'error' : 'warning',
@@ -52,6 +53,30 @@ function isWrongGuessOfSide(
   );
   const footprint = textAt(part, 'footprinter_string') ?? '';
   return /is inferred/.test(String(message)) && /^\s*jst|^kicad:.*_Vertical/i.test(footprint);
+}
+
+/**
+ * Plugs such as USB-C have two pins on one pad. The compiler calls these pads too close if the circuit connects only one
+ * of the pins, and each trace to it an accidental contact with the other.
+ */
+function sharedPadMessageOf(
+  { type, pcb_pad_ids: ids }: CircuitElement,
+  circuitJson: CircuitJson,
+): string | undefined {
+  if (type !== 'pcb_pad_pad_clearance_error' || !Array.isArray(ids)) return undefined;
+  const [pad, other] = elementsOf(circuitJson, 'pcb_smtpad').filter(({ pcb_smtpad_id: id }) =>
+    ids.includes(id),
+  );
+  const fields = ['pcb_component_id', 'x', 'y', 'layer'];
+  if (!pad || !other || fields.some((field) => pad[field] !== other[field])) return undefined;
+  const pins = [pad, other].map(({ port_hints: names }) => [names].flat()[0]).join(' and ');
+  const part = elementsOf(circuitJson, 'pcb_component').find(
+    ({ pcb_component_id: id }) => id === pad['pcb_component_id'],
+  );
+  const source = elementsOf(circuitJson, 'source_component').find(
+    ({ source_component_id: id }) => id === part?.['source_component_id'],
+  );
+  return `${pins} of ${textAt(source, 'name') ?? 'a part'} lie at the same place. If they share a pad, as in USB-C plugs, connect both to the same net.`;
 }
 
 /**

@@ -628,6 +628,25 @@ test('a net may be called as a part is, but no two parts', async () => {
   expect(elementsOf(handle.circuitJson, 'pcb_trace')).toHaveLength(3);
 });
 
+test('pins of a plug that share a pad are told to be connected both', async () => {
+  const problemsWith = async (connections: string) => {
+    const { problems } = await evaluate(`() => (
+      <board width="30mm" height="20mm">
+        <connector name="J1" connections={{ ${connections} }}
+          footprint="kicad:Connector_USB/USB_C_Receptacle_GCT_USB4105-xx-A_16P_TopMnt_Horizontal" />
+        <resistor name="R1" resistance="1k" footprint="0603" pcbX={-10}
+          connections={{ pin1: 'net.GND', pin2: 'net.VBUS' }} />
+      </board>
+    )`);
+    return problems.filter((problem) => problem.startsWith('error'));
+  };
+  const oneOfEach = "A1: 'net.GND', B1: 'net.GND', A4: 'net.VBUS', B4: 'net.VBUS'";
+  const others = "A12: 'net.GND', B12: 'net.GND', A9: 'net.VBUS', B9: 'net.VBUS'";
+  const [first] = await problemsWith(oneOfEach);
+  expect(first).toContain('A1 and B12 of J1 lie at the same place');
+  expect(await problemsWith(`${oneOfEach}, ${others}`)).toEqual([]);
+});
+
 test('headers for cables are told a footprint that counts from side to side, and sockets its mirror', async () => {
   const { problems } = await evaluate(`() => (
     <board width="90mm" height="20mm">
