@@ -8,7 +8,8 @@ import { loadReplicadLibrary } from './load-library.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { Blueprints, BlueprintSketcher, drawCircle, drawProjection } = library;
+const { Blueprints, BlueprintSketcher, drawCircle, drawParametricFunction, drawProjection } =
+  library;
 const { makeBaseBox, makeCylinder, makeSphere } = library;
 
 const chainsOf = (drawing: Drawing) => {
@@ -41,6 +42,8 @@ const wheel = [0, 90, 180, 270].reduce(
   ring.extrude(10).fillet(2).fuse(makeCylinder(9, 10)),
 );
 const { PI, sqrt } = Math;
+const wave = drawParametricFunction((part) => [100 * part, 3 * Math.sin(10 * PI * part)]);
+const waveWire = (wave.sketchOnPlane('XY') as Sketch).wire;
 // The spokes' sides, and where they begin to be round
 const spokeLines = 8 * (sqrt(32 ** 2 - 9) - sqrt(81 - 9) + sqrt(32 ** 2 - 2.25) - sqrt(81 - 2.25));
 
@@ -49,6 +52,7 @@ test.for([
   ['a rounded knob from the front', knob, 'front', 2 * 6 + 2 * 26 + 2 * 30 + 4 * PI],
   ['a ball without hidden lines', makeSphere(10), 'XY', 2 * PI * 10],
   ['a round ring without hidden lines', tube, 'XY', 2 * PI * (40 + 30)],
+  ['a wire that crosses its line in five waves', waveWire, 'XY', waveWire.length],
   ['a wheel with rounded spokes', wheel, 'XY', 2 * PI * (40 + 38 + 34 + 32 + 9) + spokeLines],
 ] as const)('%s has each line once, and no seams', ([, part, side, length]) => {
   const lengths = lengthsOf(drawProjection(part, side).visible);

@@ -93,6 +93,18 @@ test('no spike is left at a corner that is nearly flat', () => {
   expect(length).toBeCloseTo(19.047, 2); // as GEOS has it
 });
 
+test('a side keeps its waves, wherever they cross its line', () => {
+  const { Blueprint, BlueprintSketcher } = library;
+  const wave = library.drawParametricFunction((part) => [
+    100 * part,
+    3 * Math.sin(10 * Math.PI * part),
+  ]).blueprint;
+  const pen = new BlueprintSketcher(wave.lastPoint).lineTo([100, -20]).lineTo([0, -20]);
+  const others = pen.lineTo(wave.firstPoint).done();
+  const border = new library.Drawing(new Blueprint([...wave.curves, ...others.curves])).offset(1);
+  expect(border.boundingBox.bounds[1][1]).toBeCloseTo(4, 1);
+});
+
 test('an offset without a distance is refused', () => {
   const { distance } = {} as { distance: number }; // as of a misspelt parameter
   expect(() => drawCircle(5).offset(distance)).toThrow('needs a distance');

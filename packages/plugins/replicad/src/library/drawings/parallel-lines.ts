@@ -128,10 +128,18 @@ export function isPoint(curve: Curve2D): boolean {
 export function isStraight(curve: Curve2D, end = curve.lastPoint): boolean {
   if (curve.geomType === 'LINE') return true;
   const [start, line] = [curve.firstPoint, directionOf(minus(end, curve.firstPoint))];
-  return [0.2, 0.5, 0.8].every((part) => {
+  return partsAcross(curve).every((part) => {
     const place = minus(curve.value(parameterAt(curve, part)), start);
     return Math.abs(cross(line, place)) < NEARNESS;
   });
+}
+
+/** Evenly spread parts of a curve's way, as many as its poles: each of its waves is met, not only where it crosses a line. */
+export function partsAcross(curve: Curve2D): readonly number[] {
+  using adaptor = curve.adaptor();
+  const isSpline = ['BSPLINE_CURVE', 'BEZIER_CURVE'].includes(curve.geomType);
+  const count = Math.max(3, isSpline ? adaptor.NbPoles() : 0);
+  return Array.from({ length: count }, (_, index) => (index + 0.5) / count);
 }
 
 function centerOf(circle: Curve2D): Point2D {

@@ -3,7 +3,7 @@ import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
 import { outlinesOf } from '../drawing-state.ts';
 import type { ReplicadLibrary } from '../replicad-library.ts';
 import { areBoxesApart, boxOf } from './outlines.ts';
-import { findLowest, isStraight, parameterAt } from './parallel-lines.ts';
+import { findLowest, isStraight, parameterAt, partsAcross } from './parallel-lines.ts';
 import { directionOf, dot, lengthOf, minus, plus, times } from './vectors.ts';
 
 /** How near a line lies to one that it repeats, in mm. Fillets that just fit keep a strip of half as much between them. */
@@ -17,7 +17,6 @@ const CRUMB = 0.05;
 
 /** Where curves are compared, as parts of their way. What lies apart mostly does so in the middle. */
 const PLACES = [0.5, 0, 1, 0.27, 0.73, 0.13, 0.87, 0.4, 0.6];
-const FARTHEST_APART = 0.14;
 
 /** A curve, and what is asked of it for each of the others. */
 interface Line {
@@ -78,17 +77,19 @@ function straighten(library: ReplicadLibrary, curve: Curve2D): Curve2D {
   const { firstParameter, lastParameter, firstPoint: start } = curve;
   const wayTo = (part: number) =>
     minus(curve.value(firstParameter + part * (lastParameter - firstParameter)), start);
-  const farthest = PLACES.map(wayTo).reduce((one, other) =>
-    lengthOf(other) > lengthOf(one) ? other : one,
-  );
+  const parts = [0, ...partsAcross(curve), 1];
+  const ways = parts.map(wayTo);
+  const farthest = ways.reduce((one, other) => (lengthOf(other) > lengthOf(one) ? other : one));
   if (lengthOf(farthest) < CORNER || !isStraight(curve, plus(start, farthest))) return curve;
   const direction = directionOf(farthest);
   const [first, last] = [1, -1].map((sign) => {
-    const valueAt = (part: number) => sign * dot(wayTo(part), direction);
-    const lowest = PLACES.reduce((one, other) => (valueAt(other) < valueAt(one) ? other : one));
-    const [low, high] = [lowest - FARTHEST_APART, lowest + FARTHEST_APART];
-    const turn = findLowest(valueAt, Math.max(0, low), Math.min(1, high), 1e-4);
-    return plus(start, times(direction, sign * Math.min(valueAt(turn), valueAt(lowest))));
+    const valueOf = (way: Point2D) => sign * dot(way, direction);
+    const values = ways.map(valueOf);
+    const lowest = Math.min(...values);
+    const index = values.indexOf(lowest);
+    const [low = 0, high = 1] = [parts[index - 1], parts[index + 1]];
+    const turn = findLowest((part) => valueOf(wayTo(part)), low, high, 1e-4);
+    return plus(start, times(direction, sign * Math.min(valueOf(wayTo(turn)), lowest)));
   }) as [Point2D, Point2D];
   return new library.BlueprintSketcher(first).lineTo(last).done().curves[0]!;
 }
