@@ -86,6 +86,17 @@ test.for<[string, (readonly (readonly [number, number])[])[], string[]]>([
     ['0,0 4,0 10,0', '4,0 4,3'],
   ],
   [
+    'lines that lead back over one another are no outline',
+    [
+      [
+        [0, 0],
+        [10, 0],
+        [0, 0],
+      ],
+    ],
+    ['10,0 0,0'],
+  ],
+  [
     'an outline stays closed where a line lies on it',
     [
       [

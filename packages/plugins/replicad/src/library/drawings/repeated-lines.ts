@@ -105,7 +105,10 @@ function measure(curve: Curve2D): Line {
   };
 }
 
-/** Tells the closed outlines apart that the library has drawn in one go, such as two equal circles. */
+/**
+ * Tells the closed outlines apart that the library has drawn in one go, such as two equal circles. Lines that only lead
+ * back over one another, as the edges of a groove do, go around nothing.
+ */
 function splitLoops(lines: readonly Line[]): Piece[] {
   const pieces: Piece[] = [];
   let open: Line[] = [];
@@ -113,11 +116,15 @@ function splitLoops(lines: readonly Line[]): Piece[] {
     open.push(line);
     const isClosed = areOne(line.ends[1], open[0]!.ends[0]) && lengthOfAll(open) > CORNER;
     if (!isClosed) continue;
-    pieces.push({ lines: open, isClosed });
+    const loop = open;
+    const isFlat = loop.every((one) => loop.some((other) => other !== one && liesOn(one, other)));
+    pieces.push(...(isFlat ? loop.map(openPiece) : [{ lines: loop, isClosed }]));
     open = [];
   }
-  return [...pieces, ...open.map((line) => ({ lines: [line], isClosed: false }))];
+  return [...pieces, ...open.map(openPiece)];
 }
+
+const openPiece = (line: Line): Piece => ({ lines: [line], isClosed: false });
 
 /** Leaves out what lies on others: the shortest lines first, and closed outlines only as a whole. */
 function findDistinct(pieces: readonly Piece[]): Set<Piece> {
