@@ -60,6 +60,18 @@ test.for([
   expect(Math.min(...lengths)).toBeGreaterThan(0.05);
 });
 
+test('no line of a rounded part leads far away from it', () => {
+  const block = makeBaseBox(14, 6, 12).translate(20, 5, 10);
+  const part = makeBaseBox(40, 30, 10).fuse(block).fillet(1);
+  const { width, height } = drawProjection(part, 'XY').visible.boundingBox;
+  expect([width, height]).toEqual([expect.closeTo(47), expect.closeTo(30)]);
+});
+
+test('nothing is drawn of a part that was cut away', () => {
+  const nothing = makeBaseBox(5, 5, 5).cut(makeBaseBox(9, 9, 9).translate(0, 0, -1));
+  expect(drawProjection(nothing, 'XY').visible.toSVGPaths()).toEqual([]);
+});
+
 const square = [
   [0, 0],
   [10, 0],

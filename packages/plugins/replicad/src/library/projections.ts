@@ -1,7 +1,8 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { AnyShape, Drawing, Edge } from 'replicad';
+import type { AnyShape, Drawing, Edge, ProjectionCamera } from 'replicad';
 import { drawCurves, drawLinesOnce } from './drawings/repeated-lines.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { boxAround, type Box } from './shape-boxes.ts';
 import { explore } from './subshapes.ts';
 import { warnOfModel } from './warnings.ts';
 
@@ -37,27 +38,45 @@ const oppositeSides: ReadonlyMap<string, readonly [shown: string, meant: string,
 export function drawWithoutSeams(library: ReplicadLibrary): ReplicadLibrary {
   return {
     ...library,
-    drawProjection(shape, side) {
+    drawProjection(shape, side = 'front') {
       const copy = copyWithSmoothSeams(library, shape);
-      const { visible, hidden } = drawSides(library, copy, side);
+      const camera = side instanceof library.ProjectionCamera ? side : library.lookFromPlane(side);
+      const { visible, hidden } = drawSides(library, copy, camera);
+      const frame = frameOf(library, copy, camera);
       copy.delete();
-      return { visible: drawLinesOnce(library, visible), hidden: drawLinesOnce(library, hidden) };
+      return {
+        visible: drawLinesOnce(library, visible, frame),
+        hidden: drawLinesOnce(library, hidden, frame),
+      };
     },
   };
 }
 
-type Side = Parameters<ReplicadLibrary['drawProjection']>[1];
-
-function drawSides(library: ReplicadLibrary, shape: AnyShape, side: Side = 'front') {
+function drawSides(library: ReplicadLibrary, shape: AnyShape, camera: ProjectionCamera) {
   try {
-    return library.drawProjection(shape, side);
+    return library.drawProjection(shape, camera);
   } catch (error) {
-    const camera = side instanceof library.ProjectionCamera ? side : library.lookFromPlane(side);
     const { visible, hidden } = library.makeProjectedEdges(shape, camera);
     if (visible.length > 0 && hidden.length > 0) throw error;
     // The library can't draw nothing, such as the hidden lines of a sphere.
     return { visible: drawEdges(library, visible), hidden: drawEdges(library, hidden) };
   }
+}
+
+/** Where a shape lies in its drawing, with much around it: its box is a rough one, and no line of it may be lost. */
+function frameOf(library: ReplicadLibrary, shape: AnyShape, camera: ProjectionCamera): Box {
+  const box = boxAround(library, [shape.wrapped]);
+  const margin = Math.max(0, ...box.map(([low, high]) => high - low)) / 4;
+  const position = camera.position.toTuple();
+  return [camera.xAxis.toTuple(), camera.yAxis.toTuple()].map((direction) => {
+    const ways = box.map((ends, axis) =>
+      ends.map((end) => (end - position[axis]!) * direction[axis]!),
+    );
+    return [
+      ways.reduce((sum, way) => sum + Math.min(...way), -margin),
+      ways.reduce((sum, way) => sum + Math.max(...way), margin),
+    ];
+  });
 }
 
 function drawEdges(library: ReplicadLibrary, edges: readonly Edge[]): Drawing {

@@ -3,7 +3,7 @@ import type { Blueprint } from 'replicad';
 /** An outline and the holes within it. */
 export type Area = readonly [outer: Blueprint, ...holes: Blueprint[]];
 
-type Box = readonly (readonly [low: number, high: number])[]; // by axis
+export type Box = readonly (readonly [low: number, high: number])[]; // by axis
 
 interface Facts {
   readonly isClosed: boolean;

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
 import { outlinesOf } from '../drawing-state.ts';
 import type { ReplicadLibrary } from '../replicad-library.ts';
-import { areBoxesApart, boxOf } from './outlines.ts';
+import { areBoxesApart, type Box, boxOf } from './outlines.ts';
 import { findLowest, isStraight, parameterAt, partsAcross } from './parallel-lines.ts';
 import { directionOf, dot, lengthOf, minus, plus, times } from './vectors.ts';
 
@@ -21,7 +21,8 @@ const PLACES = [0.5, 0, 1, 0.27, 0.73, 0.13, 0.87, 0.4, 0.6];
 /** A curve, and what is asked of it for each of the others. */
 interface Line {
   readonly curve: Curve2D;
-  readonly box: ReturnType<typeof boxOf>;
+  readonly box: Box;
+  readonly places: readonly Point2D[];
   readonly ends: readonly [Point2D, Point2D];
   readonly length: number;
 }
@@ -34,16 +35,21 @@ interface Piece {
 
 /**
  * Draws lines once that lie on others, such as the edges of a plate that is rounded above and below: a laser would follow
- * each of them. Closed outlines stay closed.
+ * each of them. Closed outlines stay closed. Lines that leave the frame are left out: OpenCascade draws some outlines of
+ * rounded edges for metres.
  */
-export function drawLinesOnce(library: ReplicadLibrary, drawing: Drawing): Drawing {
+export function drawLinesOnce(library: ReplicadLibrary, drawing: Drawing, frame?: Box): Drawing {
   const shape = outlinesOf(drawing);
   if (!shape) return drawing;
   const outlines = (
     shape instanceof library.Blueprint ? [shape] : shape.blueprints
   ) as readonly Blueprint[];
   const split = outlines.map(({ curves }) =>
-    splitLoops(curves.map((curve) => measure(straighten(library, curve)))),
+    splitLoops(
+      curves
+        .map((curve) => measure(straighten(library, curve)))
+        .filter(({ places }) => !frame || places.every((place) => isInBox(place, frame))),
+    ),
   );
   const pieces = split.flat();
   const left = findDistinct(pieces);
@@ -100,6 +106,7 @@ function measure(curve: Curve2D): Line {
   return {
     curve,
     box: boxOf(curve),
+    places,
     ends: [places[0]!, places.at(-1)!],
     length: steps.reduce((sum, step) => sum + step, 0),
   };
@@ -213,11 +220,11 @@ const linesOf = (pieces: Iterable<Piece>) => [...pieces].flatMap(({ lines }) => 
 const lengthOfAll = (lines: readonly Line[]) => lines.reduce((sum, { length }) => sum + length, 0);
 
 function isBeside(point: Point2D, { curve, box }: Line): boolean {
-  const isInBox = box.every(
-    ([low, high], axis) => point[axis]! > low - NEARNESS && point[axis]! < high + NEARNESS,
-  );
-  return isInBox && curve.distanceFrom(point) < NEARNESS;
+  return isInBox(point, box) && curve.distanceFrom(point) < NEARNESS;
 }
+
+const isInBox = (point: Point2D, box: Box) =>
+  box.every(([low, high], axis) => point[axis]! > low - NEARNESS && point[axis]! < high + NEARNESS);
 
 const areNear = (one: Point2D, other: Point2D, distance: number) =>
   lengthOf(minus(one, other)) < distance;
