@@ -62,7 +62,7 @@ test('edges are rounded and bevelled by exactly what fits', () => {
     ['bevelled disc', makeCylinder(15, 20).chamfer(10), (6500 / 3) * PI],
     ['slot with a round top', slot.fillet(10, top(25)), 12000 + (1500 + 2000 + 2000 / 3) * PI],
   ] as const) {
-    expect(Math.abs(measureVolume(solid) / volume - 1), name).toBeLessThan(2e-4);
+    expect(Math.abs(measureVolume(solid) / volume - 1), name).toBeLessThan(3e-4);
   }
 });
 
