@@ -6,7 +6,7 @@ import { areBoxesApart, type Box, boxOf } from './outlines.ts';
 import { findLowest, isStraight, parameterAt, partsAcross } from './parallel-lines.ts';
 import { directionOf, dot, lengthOf, minus, plus, times } from './vectors.ts';
 
-/** How near a line lies to one that it repeats, in mm. Fillets that just fit keep a strip of half as much between them. */
+/** How near a line lies to one that it repeats, in mm. Less than the strip between fillets that just fit: its ends close the outline. */
 const NEARNESS = 0.002;
 
 /** How near two ends are one corner, in mm. */
