@@ -107,7 +107,8 @@ export function Parameters({ title, folder, state, onChange, hasGroups = false }
 /** Whoever gives a parameter another name, or puts it into another group, loses its value here. */
 function Unused({ state }: { readonly state: ParameterState }) {
   const values = Object.entries(state.unused.value).map(
-    ([pointer, value]) => `${parsePointer(pointer)!.at(-1)} = ${value}`,
+    ([pointer, value]) =>
+      `${parsePointer(pointer)!.at(-1)} = ${typeof value === 'string' ? value : JSON.stringify(value)}`,
   );
   if (values.length === 0) return null;
   return (

@@ -8,6 +8,7 @@ import {
 } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { resolveParameterBinding } from '../binding-lookup.ts';
+import { misfitsIn } from '../parameter-values.ts';
 import { toldUnitOf, unitWordsOf, type UnitWords } from '../told-units/unit-of-field.ts';
 import { projectParameterField } from '../values/field-projection.ts';
 import { schemaTypesAtPointer } from '../values/native-values.ts';
@@ -50,15 +51,21 @@ export function unusedParameterValues(
   { activeGroup, groups }: ParameterRecord,
 ): Record<string, JsonValue> {
   const { values } = getOwn(groups, activeGroup) ?? { values: {} };
-  const saved = leafPointers(values).map(
-    (pointer) => [pointer, valueAtPointer(values, pointer) ?? null] as const,
-  );
-  const unused = saved.filter(
-    // null and empty groups stand for defaults
-    ([pointer, value]) =>
-      typeof value !== 'object' && schemaTypesAtPointer(manifest, pointer).length === 0,
-  );
+  // The check is quick also for thousands of values, where looking up the place of each is not.
+  const unused = misfitsIn(manifest, values)
+    .map(({ instancePointer }) => instancePointer)
+    .filter((pointer) => schemaTypesAtPointer(manifest, pointer).length === 0)
+    .flatMap((pointer) => settingsIn(valueAtPointer(values, pointer) ?? null, pointer));
   return Object.fromEntries(unused);
+}
+
+/** The values in a group and the groups within it. A list is one value, and null stands for a default. */
+function settingsIn(value: JsonValue, pointer: string): [pointer: string, value: JsonValue][] {
+  if (value === null) return [];
+  if (!isPlainRecord(value)) return [[pointer, value]];
+  return Object.entries(value as JsonObject).flatMap(([key, member]) =>
+    settingsIn(member, `${pointer}/${escapeSegment(key)}`),
+  );
 }
 
 /** The pointers of all single values, and of lists and objects that hold nothing. */

@@ -24,6 +24,7 @@ const manifest = await compileParameterManifest(
         list: { type: 'array', items: { type: 'double', minimum: 0, description: 'One' } },
       },
       {
+        root: { additionalProperties: false },
         defaults: { width: 10, ratio: 0.5, shelf: 24, shape: 'flat', shown: 'open', list: [1, 2] },
         bindings: {
           '/width': { unit: 'mm', sourceUnitCapability: 'lengths' },
@@ -66,9 +67,11 @@ test('tells the saved values that have no parameter any more', () => {
   expect(unused({ width: 4, depth: 3, shape: 'domed', shown: 'open', list: [7, 8, 9] })).toEqual(
     {},
   );
-  expect(unused({ span: 4, Size: { width: 5, old: null }, Rim: {}, list: [7] })).toEqual({
+  const Size = { width: 5, old: null, offset: [1, 2] };
+  expect(unused({ span: 4, Size, Rim: {}, list: [7], depth: [8] })).toEqual({
     '/span': 4,
     '/Size/width': 5,
+    '/Size/offset': [1, 2],
   });
 });
 
