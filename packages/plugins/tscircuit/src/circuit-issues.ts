@@ -69,14 +69,15 @@ function sharedPadMessageOf(
   );
   const fields = ['pcb_component_id', 'x', 'y', 'layer'];
   if (!pad || !other || fields.some((field) => pad[field] !== other[field])) return undefined;
-  const pins = [pad, other].map(({ port_hints: names }) => [names].flat()[0]).join(' and ');
+  const pins = [pad, other].flatMap(({ port_hints: names }) => [names].flat()[0] ?? []);
   const part = elementsOf(circuitJson, 'pcb_component').find(
     ({ pcb_component_id: id }) => id === pad['pcb_component_id'],
   );
   const source = elementsOf(circuitJson, 'source_component').find(
     ({ source_component_id: id }) => id === part?.['source_component_id'],
   );
-  return `${pins} of ${textAt(source, 'name') ?? 'a part'} lie at the same place. If they share a pad, as in USB-C plugs, connect both to the same net.`;
+  if (!source || pins.length < 2) return undefined; // pads that belong to no pin can't be connected
+  return `${pins.join(' and ')} of ${textAt(source, 'name') ?? 'a part'} lie at the same place. If they share a pad, as in USB-C plugs, connect both to the same net.`;
 }
 
 /**

@@ -123,16 +123,16 @@ export function tellNetsOfOneWord(circuitJson: CircuitJson): CircuitElement[] {
 }
 
 /**
- * Leaves out the compiler's error where a part and a net have one name, such as a resistor and a keypad's row "R1".
- * It never takes one for the other.
+ * Leaves out the compiler's error where a net has the name of a part, a group or a copper pour, such as a keypad's row
+ * and a resistor "R1". It never takes one for the other.
  */
-export function allowNetsNamedAsParts(
+export function allowNetsNamedAsOthers(
   circuitJson: CircuitJson,
   components: readonly CircuitComponent[],
 ): CircuitJson {
   const allowed = components.flatMap(({ name: owner, children }) =>
     [...Map.groupBy(children, ({ _parsedProps: properties }) => properties?.['name'])]
-      .filter(([, namesakes]) => areNetAndPart(namesakes))
+      .filter(([, namesakes]) => areNetAndOther(namesakes))
       .map(([name]) => `"${String(name)}" in subcircuit "${owner}". Names must be unique.`),
   );
   return circuitJson.filter(
@@ -141,11 +141,15 @@ export function allowNetsNamedAsParts(
   );
 }
 
-function areNetAndPart(namesakes: readonly CircuitComponent[]): boolean {
+/** Whoever names a trace or a pad as a net may think that this connects them, so these are told. */
+function areNetAndOther(namesakes: readonly CircuitComponent[]): boolean {
   return (
     namesakes.length === 2 &&
     namesakes.some(({ componentName }) => componentName === 'Net') &&
-    namesakes.some(({ source_component_id: id }) => typeof id === 'string')
+    namesakes.some(
+      ({ componentName, source_component_id: id }) =>
+        typeof id === 'string' || componentName === 'Group' || componentName === 'CopperPour',
+    )
   );
 }
 

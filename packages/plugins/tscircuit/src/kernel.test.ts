@@ -611,18 +611,22 @@ test('all supply pins of one name are connected, and other pins and like nets ar
   ]);
 });
 
-test('a net may be called as a part is, but no two parts', async () => {
+test('a net may be called as a part or its copper is, but not as a trace, and no two holes', async () => {
   const { handle, problems } = await evaluate(`() => (
     <board width="30mm" height="20mm">
       <pushbutton name="SW1" footprint="pushbutton" connections={{ pin1: 'net.R1', pin3: 'net.C1' }} />
       <resistor name="R1" resistance="1k" footprint="0603" pcbX={-10} connections={{ pin1: 'net.R1' }} />
       <resistor name="R2" resistance="1k" footprint="0603" pcbX={10} connections={{ pin1: 'net.C1' }} />
-      <trace from="R1.pin2" to=".R2 > .pin2" />
+      <trace name="JOIN" from="R1.pin2" to=".R2 > .pin2" />
+      <net name="JOIN" />
+      <net name="GND" />
+      <copperpour name="GND" layer="bottom" connectsTo="net.GND" />
       <hole name="H1" diameter="2mm" pcbX={-10} pcbY={6} />
       <hole name="H1" diameter="2mm" pcbX={10} pcbY={6} />
     </board>
   )`);
   expect(problems.filter((problem) => problem.startsWith('error'))).toEqual([
+    expect.stringContaining('name "JOIN"'),
     expect.stringContaining('name "H1"'),
   ]);
   expect(elementsOf(handle.circuitJson, 'pcb_trace')).toHaveLength(3);
@@ -645,6 +649,13 @@ test('pins of a plug that share a pad are told to be connected both', async () =
   const [first] = await problemsWith(oneOfEach);
   expect(first).toContain('A1 and B12 of J1 lie at the same place');
   expect(await problemsWith(`${oneOfEach}, ${others}`)).toEqual([]);
+});
+
+test('pads at one place that belong to no pin are told as the compiler tells them', async () => {
+  const pad = '<smtpad shape="rect" width="1mm" height="1mm" pcbX={0} pcbY={0} />';
+  const { problems } = await evaluate(`() => <board width="9mm" height="9mm">${pad}${pad}</board>`);
+  expect(problems).toContainEqual(expect.stringContaining('are too close'));
+  expect(problems).not.toContainEqual(expect.stringContaining('at the same place'));
 });
 
 test('headers for cables are told a footprint that counts from side to side, and sockets its mirror', async () => {

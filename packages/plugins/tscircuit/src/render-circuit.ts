@@ -5,7 +5,7 @@ import { markCathodes } from './cathodes.ts';
 import { textAt, type CircuitJson } from './circuit-json.ts';
 import { missingSpiceEngine } from './circuit-issues.ts';
 import {
-  allowNetsNamedAsParts,
+  allowNetsNamedAsOthers,
   tellNetsOfOneWord,
   tellOpenPins,
   tellPressedKeys,
@@ -73,7 +73,7 @@ export async function renderCircuit(
   for (const component of componentsOf(circuit)) routeInSpiteOfPlacement(component);
   await untilAborted(circuit.renderUntilSettled(), signal);
   const components = [...componentsOf(circuit)];
-  const compiled = allowNetsNamedAsParts(withAllDigits(circuit.getCircuitJson()), components);
+  const compiled = allowNetsNamedAsOthers(withAllDigits(circuit.getCircuitJson()), components);
   return {
     // People read the first warning first, and the compiler has one for each part without an order number.
     circuitJson: [
