@@ -197,6 +197,7 @@ export class OpenModel implements ModelListener {
       return;
     }
     this.output.endBuild({ hasFailed: state.name === 'faulty' });
+    this.parameters.isBuilt.value = state.name === 'current';
     const lateKernel = this.#lateKernel;
     this.#lateKernel = undefined;
     const lacks = (issue: KernelIssue) => preparationOffer(issue)?.kernel === lateKernel;

@@ -35,6 +35,7 @@ export interface ParametersProps {
 export function Parameters({ title, folder, state, onChange, hasGroups = false }: ParametersProps) {
   const form = useRef<HTMLFormElement>(null);
   const { value: entries } = state.form;
+  const hasUnused = Object.keys(state.unused.value).length > 0;
   return (
     <form
       id="parameters"
@@ -56,7 +57,7 @@ export function Parameters({ title, folder, state, onChange, hasGroups = false }
         if (event.inputType === 'historyUndo') void state.undo();
       }}
     >
-      {entries.length > 0 && (
+      {(entries.length > 0 || hasUnused) && (
         <div class="heading">
           <h2 title={folder ? `${folder}/${title}` : title}>
             {title}
@@ -96,7 +97,7 @@ export function Parameters({ title, folder, state, onChange, hasGroups = false }
         // Other fields for other values: what somebody goes on typing when others choose a group isn't for that one.
         <Entry key={`${state.activeGroup.value} ${entry.pointer}`} entry={entry} state={state} />
       ))}
-      <Unused state={state} />
+      {hasUnused && <Unused state={state} />}
       {hasGroups && state.isEmpty.value && (
         <p class="hint">This model has no parameters.{wayToParameters(title)}</p>
       )}
@@ -108,13 +109,12 @@ export function Parameters({ title, folder, state, onChange, hasGroups = false }
 function Unused({ state }: { readonly state: ParameterState }) {
   const values = Object.entries(state.unused.value).map(
     ([pointer, value]) =>
-      `${parsePointer(pointer)!.at(-1)} = ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+      `${parsePointer(pointer)!.join(' / ')} = ${typeof value === 'string' ? value : JSON.stringify(value)}`,
   );
-  if (values.length === 0) return null;
   return (
     <p class="about">
-      No longer used: {values.join(', ')}. The model has no such parameter now. If it has got
-      another name, set the value there.
+      No longer used: {values.join(', ')}. If a parameter has got another name or heading, set the
+      value there.
     </p>
   );
 }

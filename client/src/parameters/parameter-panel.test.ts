@@ -24,7 +24,7 @@ test('what is being typed outlives a save that changes the parameters, and is ta
         Object.assign(primitives.cuboid({ size: [width, 1, 1] }), { name: 'Width ' + width });`,
     );
   mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
-  const ofFormerParameter = { activeGroup: 'a', groups: { a: { values: { depth: 2 } } } };
+  const ofFormerParameter = { activeGroup: 'a', groups: { a: { values: { Size: { at: [2] } } } } };
   writeFileSync(
     join(folder, '.qiv/parameters/box.jscad.js.json'),
     JSON.stringify(ofFormerParameter),
@@ -36,7 +36,7 @@ test('what is being typed outlives a save that changes the parameters, and is ta
   );
 
   const unused = `document.querySelector('#parameters .about')?.textContent`;
-  expect(await app.inPage(unused)).toMatch(/^No longer used: depth = 2\./);
+  await app.until(`${unused}?.startsWith('No longer used: Size / at = [2].')`);
   const type = (text: string) => app.inPage(`document.execCommand('insertText', false, '${text}')`);
   await app.inPage(`document.querySelector('#parameters input').select()`);
   await type('4'); // as it was, which changes nothing
@@ -59,6 +59,23 @@ test('what is being typed outlives a save that changes the parameters, and is ta
   await app.until(`${partsShown}.endsWith('Width 12')`);
   await undo(app);
   await app.until(`${partsShown}.endsWith('Width 4') && ${values} === '7,3,4'`);
+});
+
+test('no value is called unused while half a line hides the parameters of an OpenSCAD model', async () => {
+  const { app, folder } = await openProject();
+  const model = '/* [Size] */\nwidth = 4;\ncube(width);\n';
+  const write = (text: string) => writeFileSync(join(folder, 'half.scad'), text);
+  const record = { activeGroup: 'a', groups: { a: { values: { depth: 2, Size: { width: 5 } } } } };
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  writeFileSync(join(folder, '.qiv/parameters/half.scad.json'), JSON.stringify(record));
+  write(model);
+  await app.click('#files [title="half.scad"]');
+  const unused = `document.querySelector('#parameters .about')?.textContent`;
+  await app.until(`${unused}?.startsWith('No longer used: depth = 2.')`);
+  write(`cube([1, 2\n${model}`);
+  await app.until(`!${unused}`);
+  write(model);
+  await app.until(`${unused}?.startsWith('No longer used: depth = 2.')`);
 });
 
 test('saved values are shown as the model gets them, what is typed is in the export that follows, and a guessed unit can be set right', async () => {

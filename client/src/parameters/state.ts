@@ -59,6 +59,8 @@ export class ParameterState {
   readonly isEmpty: ReadonlySignal<boolean>;
   /** Whether any value is another than the model's own. */
   readonly isChanged: ReadonlySignal<boolean>;
+  /** Whether the last build went well. Half a line can hide parameters that the model still has. */
+  readonly isBuilt = signal(false);
   /** Values that were set for parameters which the model no longer has, by JSON pointer. */
   readonly unused: ReadonlySignal<Readonly<Record<string, JsonValue>>>;
   /** The names of the groups of values, of which one is in force. */
@@ -90,7 +92,9 @@ export class ParameterState {
     );
     this.unused = computed(() => {
       const { value: manifest } = this.#manifest;
-      return manifest ? unusedParameterValues(manifest, this.#record.value) : {};
+      return manifest && this.isBuilt.value
+        ? unusedParameterValues(manifest, this.#record.value)
+        : {};
     });
     this.groups = computed(() => Object.keys(this.#record.value.groups));
     this.activeGroup = computed(() => this.#record.value.activeGroup);
