@@ -141,6 +141,7 @@ test('a person asks, sees what the agent does, and the model follows', async () 
 
   await say('Make a lid instead');
   await app.until(`${partsShown}?.endsWith('Lid')`); // in place of what was left of the plate
+  expect(await app.inPage(`document.querySelector('#chat .messages') !== null`)).toBe(true);
   await app.quit();
 
   const again = await start();

@@ -427,8 +427,11 @@ export class Workspace {
       if (!(await this.#isModel(path))) continue;
       if (this.chosenModel.value !== gone) return; // the person has chosen one meanwhile
       const inHand = this.#latest ?? this.shownFile.value;
-      if (inHand === gone) this.openFile(path, { isPassing: true, keepsFocus: true });
-      else this.#choose(path); // the person reads or writes a text, which stays in front
+      const givesWay =
+        inHand === gone &&
+        (gone === undefined || this.dock.isInFront({ kind: 'file', path: gone }));
+      if (givesWay) this.openFile(path, { isPassing: true, keepsFocus: true });
+      else this.#choose(path); // another text, or a chat, stays in front
       return;
     }
   }
