@@ -67,6 +67,16 @@ test('no line of a rounded part leads far away from it', () => {
   expect([width, height]).toEqual([expect.closeTo(47), expect.closeTo(30)]);
 });
 
+test('an outline that loses a line which leads far away is left open', () => {
+  const pen = new BlueprintSketcher([0, 0]).lineTo([10, 0]).lineTo([10, 10]);
+  const outline = pen.threePointsArcTo([0, 10], [5, 900]).close();
+  const frame = [0, 1].map(() => [-5, 15] as const);
+  const lengths = chainsOf(drawLinesOnce(library, new library.Drawing(outline), frame)).map(
+    ({ curves }) => curves.length,
+  );
+  expect(lengths).toEqual([2, 1]);
+});
+
 test('nothing is drawn of a part that was cut away', () => {
   const nothing = makeBaseBox(5, 5, 5).cut(makeBaseBox(9, 9, 9).translate(0, 0, -1));
   expect(drawProjection(nothing, 'XY').visible.toSVGPaths()).toEqual([]);

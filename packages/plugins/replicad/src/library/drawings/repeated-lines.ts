@@ -120,6 +120,8 @@ function splitLoops(lines: readonly Line[]): Piece[] {
   const pieces: Piece[] = [];
   let open: Line[] = [];
   for (const line of lines) {
+    const goesOn = open.length === 0 || areOne(open.at(-1)!.ends[1], line.ends[0]);
+    if (!goesOn) pieces.push(...open.splice(0).map(openPiece));
     open.push(line);
     const isClosed = areOne(line.ends[1], open[0]!.ends[0]) && lengthOfAll(open) > CORNER;
     if (!isClosed) continue;
