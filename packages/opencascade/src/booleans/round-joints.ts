@@ -1,3 +1,4 @@
+import { dot } from '@zorlen/kinematics/vectors';
 import type { BRepAdaptor_Surface, TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import { readBrep, writeBrep } from '../brep-bytes.ts';
 import { exploreShapes } from '../explore-shapes.ts';
@@ -199,7 +200,7 @@ function sizesOf(surface: BRepAdaptor_Surface): readonly number[] | undefined {
       using direction = axis.Direction();
       const at = readPoint(place);
       const along = readPoint(direction);
-      const height = at.reduce((sum, value, index) => sum + value * along[index]!, 0);
+      const height = dot(at, along);
       const nearest = at.map((value, index) => value - height * along[index]!); // to the origin
       return [cylinder.Radius(), ...nearest];
     }
@@ -236,5 +237,3 @@ const lineBetween = (from: Point, to: Point): Point => [
   to[1] - from[1],
   to[2] - from[2],
 ];
-
-const dot = (one: Point, other: Point) => one[0] * other[0] + one[1] * other[1] + one[2] * other[2];

@@ -108,27 +108,10 @@ test('solids that only touch along a line stay as they are', () => {
   expect(measureVolume(box().intersect(rod()))).toBe(0);
 });
 
-test('a lever with a boss at either end can be drilled at both', () => {
-  const rod = (radius: number, height: number, x = 0) => makeCylinder(radius, height, [x, 0, 5]);
-  const bore = (radius: number, x: number) => makeCylinder(radius, 60, [x, 0, -20]);
+/** The arm of a lever, whose ends have radii of 10 and 6. */
+function createArm(): Shape3D {
   const [cos, sin] = [0.1, Math.sqrt(0.99)]; // where the sides touch the circles
-  const arm = draw([10 * cos, -10 * sin])
-    .lineTo([40 + 6 * cos, -6 * sin])
-    .threePointsArcTo([40 + 6 * cos, 6 * sin], [46, 0])
-    .lineTo([10 * cos, 10 * sin])
-    .threePointsArcTo([10 * cos, -10 * sin], [-10, 0])
-    .close()
-    .sketchOnPlane()
-    .extrude(6)
-    .translateZ(5) as Shape3D;
-  const lever = arm.fuse(rod(6, 15, 40)).fuse(rod(10, 10));
-  const drilled = lever.cut(bore(4, 0)).cut(bore(3, 40));
-  expect(measureVolume(lever) - measureVolume(drilled)).toBeCloseTo((160 + 135) * Math.PI);
-});
-
-test('flat faces are joined also where the round ones beside them stay in pieces', () => {
-  const [cos, sin] = [0.1, Math.sqrt(0.99)]; // where the sides touch the circles
-  const lever = draw([10 * cos, -10 * sin])
+  return draw([10 * cos, -10 * sin])
     .lineTo([40 + 6 * cos, -6 * sin])
     .threePointsArcTo([40 + 6 * cos, 6 * sin], [46, 0])
     .lineTo([10 * cos, 10 * sin])
@@ -136,7 +119,21 @@ test('flat faces are joined also where the round ones beside them stay in pieces
     .close()
     .sketchOnPlane()
     .extrude(6) as Shape3D;
-  const joined = lever.fuse(makeCylinder(6, 12, [40, 0, 6])).fuse(makeCylinder(10, 12));
+}
+
+test('a lever with a boss at either end can be drilled at both', () => {
+  const rod = (radius: number, height: number, x = 0) => makeCylinder(radius, height, [x, 0, 5]);
+  const bore = (radius: number, x: number) => makeCylinder(radius, 60, [x, 0, -20]);
+  const arm = createArm().translateZ(5);
+  const lever = arm.fuse(rod(6, 15, 40)).fuse(rod(10, 10));
+  const drilled = lever.cut(bore(4, 0)).cut(bore(3, 40));
+  expect(measureVolume(lever) - measureVolume(drilled)).toBeCloseTo((160 + 135) * Math.PI);
+});
+
+test('flat faces are joined also where the round ones beside them stay in pieces', () => {
+  const joined = createArm()
+    .fuse(makeCylinder(6, 12, [40, 0, 6]))
+    .fuse(makeCylinder(10, 12));
   expect(new FaceFinder().inPlane('XY', 0).find(joined)).toHaveLength(1);
 });
 
