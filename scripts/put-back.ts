@@ -1,4 +1,5 @@
 import { afterAll, vi } from 'vitest';
+import { closeNotice, notice } from '../client/src/notice/state.ts';
 
 // Test files that share a process run one after another there, so what one has replaced goes with it.
 afterAll(() => {
@@ -6,4 +7,5 @@ afterAll(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
+  while (notice.value) closeNotice(); // one that lasts would come back in another file's tests
 });
