@@ -10,9 +10,9 @@ provideDiagnosticsLog(createDiagnosticsLog);
 const [{ parentPort, sharedWord: signalBuffer, isolate }, { limitModels, serveUtilityRuntime }] =
   await Promise.all([import('@zorlen/desktop-shell/utility'), import('@zorlen/desktop-runtime')]);
 await isolate();
-const program = fileURLToPath(new URL('../..', import.meta.url));
+const programFile = fileURLToPath(new URL('../../package.json', import.meta.url));
 const compileCache = process.env['QIV_COMPILE_CACHE_DIR'];
-const limits = limitModels({ program, compileCache, leaveCompileCache });
+const limits = limitModels({ programFile, compileCache, leaveCompileCache });
 serveUtilityRuntime(parentPort, { ...limits, signalBuffer });
 
 flushCompileCache(); // a host that is stuck is killed in the end, and then writes nothing

@@ -3,8 +3,8 @@ import { createThreadStarter, type DispatcherOptions } from '@zorlen/runtime/hos
 import { setHostThreadStarter } from '@zorlen/runtime/kernel-services';
 
 export interface ModelLimits {
-  /** The folder of the program, whose modules may run in threads. */
-  readonly program: string;
+  /** A file at the top of the program's folder, whose modules may run in threads. */
+  readonly programFile: string;
   readonly compileCache?: string | undefined;
   /** Ends the use of the cache by the host's own thread. */
   leaveCompileCache(): void;
@@ -16,11 +16,11 @@ export interface ModelLimits {
  * started.
  */
 export function limitModels({
-  program,
+  programFile,
   compileCache,
   leaveCompileCache,
 }: ModelLimits): Pick<DispatcherOptions, 'onKernelStarted'> {
-  setHostThreadStarter(createThreadStarter({ program, compileCache }));
+  setHostThreadStarter(createThreadStarter({ programFile, compileCache }));
   const { permission } = process;
   if (!permission) return {};
   permission.drop('worker');

@@ -1,14 +1,17 @@
 // Starts the threads of a kernel host. Whoever asks may be the code of a model, which runs in the host's own thread. Each
 // host has this thread, so it loads nothing but what it needs.
 import { realpathSync } from 'node:fs';
-import { isAbsolute, relative } from 'node:path';
+import { dirname, isAbsolute, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { parentPort, Worker, workerData, type MessagePort } from 'node:worker_threads';
 import type { StartedThreadData } from './started.ts';
 
 export interface StarterSettings {
-  /** The folder of the program, of which only its own modules are started. */
-  readonly program: string;
+  /**
+   * A file at the top of the program's folder, of which only its own modules are started. Node.js refuses the folder itself
+   * where it allows another whose name begins alike, such as "qiv-data" beside "qiv".
+   */
+  readonly programFile: string;
   readonly compileCache?: string | undefined;
 }
 
@@ -31,7 +34,7 @@ export interface ThreadEnd {
 /** An error in parts: one that came from a thread loses them when it is passed on. */
 type ThreadFailure = Readonly<Record<'name' | 'message' | 'stack' | 'code', string | undefined>>;
 
-const program = realpathSync.native((workerData as StarterSettings).program);
+const program = dirname(realpathSync.native((workerData as StarterSettings).programFile));
 const threads = new Map<number, Worker>();
 
 parentPort!.on('message', (request: StarterRequest) => {

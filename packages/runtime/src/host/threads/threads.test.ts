@@ -5,12 +5,11 @@ import { startPlainThread, type HostThreadOptions } from '../../kernel-services/
 import type { ThreadTask } from './fixtures/played-thread.ts';
 import { createThreadStarter } from './thread-starter.ts';
 
-const program = fileURLToPath(new URL('fixtures', import.meta.url));
 const entry = new URL('fixtures/played-thread.ts', import.meta.url);
 
 describe.each([
   ['by the thread that asks', startPlainThread],
-  ['by a thread of its own', createThreadStarter({ program })],
+  ['by a thread of its own', createThreadStarter({ programFile: fileURLToPath(entry) })],
 ])('a thread started %s', (_, start) => {
   const play = (workerData: ThreadTask, options: HostThreadOptions = {}) => {
     const thread = start(entry, { ...options, workerData });
@@ -57,8 +56,16 @@ describe.each([
 test('whoever may start no threads gets those of the program, and no others', () => {
   const host = fileURLToPath(new URL('fixtures/confined-host.ts', import.meta.url));
   const root = fileURLToPath(new URL('../../../../..', import.meta.url));
-  const rights = ['--permission', `--allow-fs-read=${root}`, '--allow-worker', '--no-warnings'];
-  const { stdout, stderr } = spawnSync(process.execPath, [...rights, host], { encoding: 'utf8' });
+  // The program lies in "fixtures" here, beside a folder whose name begins alike.
+  const readable = ['fixtures', 'fixtures-data', 'start*', 'thread*'].map(
+    (name) => `${import.meta.dirname}/${name}`,
+  );
+  const rights = [`${root}node_modules`, ...readable].map((path) => `--allow-fs-read=${path}`);
+  const { stdout, stderr } = spawnSync(
+    process.execPath,
+    ['--permission', '--allow-worker', '--no-warnings', ...rights, host],
+    { encoding: 'utf8' },
+  );
   expect([stdout.trim().split('\n'), stderr]).toEqual([
     ['ERR_ACCESS_DENIED', 'begun', 'ended', 'refused', 'refused', 'refused'],
     '',
