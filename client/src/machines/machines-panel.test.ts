@@ -103,7 +103,15 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   await choose('Start on Bench machine', '#machines button');
   await app.until(`document.querySelector('.window .working-machines .stop')`);
   await choose('Close this project', '[role=menuitem]');
+  const point = (event: string) =>
+    app.inPage(
+      `document.querySelector('.working-machines').dispatchEvent(new PointerEvent('${event}'))`,
+    );
+  await point('pointerenter');
   await app.click('.start .working-machines .stop');
+  // No other button comes under the pointer, which may press once more.
+  await app.until(`document.querySelector('.working-machines li')?.dataset.state === 'ready'`);
+  await point('pointerleave');
   await app.until(`!document.querySelector('.working-machines')`);
   await expect
     .poll(() => bench.commands)

@@ -1,23 +1,37 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { showForNow } from '../notice/state.ts';
 import type { MachinesState } from './state.ts';
 import { stateOf, warningOfStop, wordsOfStop } from './words.ts';
 
-/** The machines that work, are on hold or were lost at work, each with its stop button, for the bar of every page. */
+/**
+ * The machines that work, are on hold or were lost at work, each with its stop button, for the bar of every page. None goes
+ * while the pointer is there: the next one would take its place, and whoever presses "Stop" twice would stop that as well.
+ */
 export function WorkingMachines({ state }: { readonly state: MachinesState }) {
   const stops = state.stops.open.value;
   const [stoppedHere, setStoppedHere] = useState<ReadonlySet<string>>(new Set());
   useWarnings(state, stoppedHere);
+  const [isPointedAt, setPointedAt] = useState(false);
+  const shown = useRef<readonly string[]>([]);
   const working = (state.machines.value ?? [])
     .map((entry) => ({
       entry,
       stop: stops.get(entry.machineId),
       ...stateOf(entry, state.jobs.jobs.value),
     }))
-    .filter(({ kind, isLost, stop }) => kind === 'active' || kind === 'held' || isLost || stop);
+    .filter(({ entry, kind, isLost, stop }) => {
+      const isWorking = kind === 'active' || kind === 'held' || isLost || stop;
+      return isWorking || (isPointedAt && shown.current.includes(entry.machineId));
+    });
+  shown.current = working.map(({ entry }) => entry.machineId);
   if (working.length === 0) return null;
   return (
-    <ul class="working-machines" aria-label="Machines at work">
+    <ul
+      class="working-machines"
+      aria-label="Machines at work"
+      onPointerEnter={() => setPointedAt(true)}
+      onPointerLeave={() => setPointedAt(false)}
+    >
       {working.map(({ entry, kind, words: stateWords, stop }) => {
         const words = stop ? wordsOfStop(stop) : stateWords;
         return (
