@@ -21,6 +21,7 @@ test('a model is seen whole, however it and the picture change', () => {
 test.each([
   ['much larger model', boxOf([60, 40, 4], [30, 20, 2]), boxOf([420, 280, 50], [210, 140, 25])],
   ['other half', boxOf([210, 280, 50], [105, 140, 25]), boxOf([210, 280, 50], [315, 140, 25])],
+  ['model that begins at the origin', boxOf([60, 40, 4]), boxOf([90, 60, 26], [45, 30, 13])],
 ])('a %s comes into the middle of the picture', (_, before, after) => {
   const orbit = createOrbit();
   orbit.follow(boundsOf(before));

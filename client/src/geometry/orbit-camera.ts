@@ -183,13 +183,14 @@ export class OrbitCamera {
     this.#controls.maxDistance = bounds.radius * 30;
     const wouldBeLost =
       !before || bounds.radius < before.radius / 4 || !bounds.intersectsSphere(before);
-    // Around the old middle, a large model in place of a small one, or its other half, would be small and at the side.
+    // Around the old middle, these would be small and at the side: a large model in place of a small one, its other half,
+    // and one that begins at the origin in place of one around it.
     // Where the person has moved the picture to doesn't count: they would lose it with each build.
     const isAside =
       before &&
       !showsDetail &&
       (bounds.radius > before.radius * 2 ||
-        bounds.center.distanceTo(before.center) > bounds.radius);
+        bounds.center.distanceTo(before.center) > bounds.radius / 2);
     if (!before) this.lookAtFirst(box);
     else if (wouldBeLost || isAside) this.showAll();
     else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
