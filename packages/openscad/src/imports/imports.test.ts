@@ -102,6 +102,16 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
   [
     'a.svg',
     svg(
+      'width="9mm" height="9mm" viewBox="0 0 9 9"',
+      `<g inkscape:groupmode="layer" inkscape:label="&quot;B&#228;r&quot; &amp;amp; Maus"><path d="M0 0&#xD;&#xA;h4 v2 h-4 z"/></g>
+       <rect width="1" height="3"/>`,
+    ),
+    8,
+    String.raw`linear_extrude(1) import("a.svg", layer = "\"Bär\" &amp; Maus")`,
+  ],
+  [
+    'a.svg',
+    svg(
       'width="100mm" height="100mm" viewBox="0 0 100 100"',
       `<path fill="none" stroke="black" stroke-width="2" d="M0 0 L50 0"/>
        <g display="none">${rectangle}</g><defs>${rectangle}</defs>

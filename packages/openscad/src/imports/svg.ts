@@ -21,9 +21,29 @@ export async function loadSvgLibraries(): Promise<void> {
     preserveOrder: true,
     ignoreAttributes: false,
     attributeNamePrefix: '',
-    processEntities: false,
+    processEntities: false, // the parser's limits would refuse Illustrator's large drawings, whose styles are entities
+    attributeValueProcessor: (_name, text) => withPlainCharacters(text),
   });
   libraries = { parser, svgpath };
+}
+
+const namedCharacters: Readonly<Record<string, string>> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+};
+
+/** A layer's "Eyes &amp; mouth" is "Eyes & mouth", and "&#xA;" is a line break, which some programs write into paths. */
+function withPlainCharacters(text: string): string {
+  return text.replace(
+    /&(?:#x([\da-fA-F]{1,5})|#(\d{1,6})|(amp|lt|gt|quot|apos));/g,
+    (_reference, hex?: string, decimal?: string, name?: string) =>
+      name === undefined
+        ? String.fromCodePoint(hex === undefined ? Number(decimal) : Number.parseInt(hex, 16))
+        : namedCharacters[name]!,
+  );
 }
 
 type Attributes = Readonly<Record<string, string>>;
