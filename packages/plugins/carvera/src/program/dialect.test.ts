@@ -42,6 +42,7 @@ test.each([
   'G0 Z5 (up)\r',
   '(only a comment)',
   '(T1: end mill (1/8; long))',
+  '(T1: end mill (1/8) with two flutes)',
   '%',
   'O1001',
   'M801 S100',

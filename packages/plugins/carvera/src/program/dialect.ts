@@ -1,3 +1,5 @@
+import { cleanGcodeLine } from '@zorlen/runtime/machines/gcode';
+
 /**
  * What the mill does with a line. Its firmware refuses nothing: it passes over what it doesn't know, or takes it for
  * something else, and goes on from a wrong place. So only what is known to work is let through.
@@ -29,7 +31,7 @@ export function readCarveraLine(line: string): CarveraReading {
   const text = line.replace(/\r?$/, '').trimEnd();
   const comment = text.search(/[;(]/); // the mill reads no further
   const code = comment < 0 ? text : text.slice(0, comment).trimEnd();
-  const behind = comment < 0 ? '' : text.slice(comment).replaceAll(/\([^)]*\)?|;.*|[)\s]/g, '');
+  const behind = comment < 0 ? '' : cleanGcodeLine(text.slice(comment)).replaceAll(')', '');
   if (behind !== '') {
     return {
       kind: 'misread',

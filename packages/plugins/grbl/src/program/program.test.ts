@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { arcExtremes, cleanGcodeLine } from '@zorlen/runtime/machines/gcode';
+import { arcExtremes, cleanGcodeLine, programLines } from '@zorlen/runtime/machines/gcode';
 import { grblDemoProgram } from '../simulator/demo-program.ts';
 import { grblProgramChecks } from './checks.ts';
 import { changesBit, switchesOn } from './clean.ts';
@@ -11,6 +11,10 @@ const extentsOf = (program: string) => readGrblProgram(program, 'test.nc').summa
 test('lines lose what the controller doesn’t need, and what would act in the middle of them', () => {
   const cleaned = ['N10 g1 x1.5 (Done!) y2 ; ready?', '(only a comment', '%', '/G0 Z5', '  '];
   assert.deepEqual(cleaned.map(cleanGcodeLine), ['G1X1.5Y2', '', '', 'G0Z5', '']);
+  const nested = ['(End mill (1/4 inch))', 'G0 (rapid (fast) move) X1 (a (b) c)', '(a (b) G0 X1'];
+  assert.deepEqual(nested.map(cleanGcodeLine), ['', 'G0X1', 'G0X1']);
+  const [pause] = programLines('M0 (Turn it over (long side))');
+  assert.equal(pause?.message, 'Turn it over (long side)');
   assert.deepEqual(['M6T1', 'M06', 'M60'].map(changesBit), [true, true, false]);
   assert.deepEqual(['S1M3', 'M08', 'M30'].map(switchesOn), [true, true, false]);
 });

@@ -1,7 +1,11 @@
+/** People and tool libraries write brackets within brackets, as in "(End mill (1/4 inch))". */
+const bracketed = String.raw`\([^()]*(?:\([^()]*\)[^()]*)*\)`;
+const comments = new RegExp(String.raw`${bracketed}|\([^)]*\)?|;.*`, 'g');
+
 /** The words of a line without blanks, comments and line number, as few bytes as they can be. */
 export function cleanGcodeLine(line: string): string {
   return line
-    .replaceAll(/\([^)]*\)?|;.*/g, '')
+    .replaceAll(comments, '')
     .replaceAll(/\s+/g, '')
     .toUpperCase()
     .replace(/^(?:%.*|[O:]\d+)$/, '') // how programs for other controllers begin, with their number
@@ -33,7 +37,11 @@ export function programLines(program: string): NumberedLine[] {
   return found;
 }
 
-const commentOf = (line: string) => (/\(([^)]*)|;(.*)/.exec(line)?.slice(1).join('') ?? '').trim();
+function commentOf(line: string): string {
+  const [comment = ''] = line.match(comments) ?? [];
+  const text = comment.startsWith('(') ? comment.replace(/\)$/, '') : comment;
+  return text.slice(1).trim();
+}
 
 /** Many programs tell in a line of its own what is to be done at the pause below it. */
 const messageAbove = (line: string) => (cleanGcodeLine(line) === '' ? commentOf(line) : '');
