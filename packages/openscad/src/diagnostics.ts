@@ -16,6 +16,7 @@ const MOST_LINE = 10_000; // one long list leaves room for what comes after it
 
 /** Gathers what a model tells while it runs. */
 export class RunReport implements Report {
+  entryCall: Position | undefined;
   readonly #files: ModelFiles;
   readonly #diagnostics = new Map<string, Diagnostic>();
   #echo = '';
@@ -44,8 +45,8 @@ export class RunReport implements Report {
     this.#add('error', message, at);
   }
 
-  failWith({ message, at, isWarning }: ModelFault): void {
-    this.#add(isWarning ? 'warning' : 'error', message, at);
+  failWith({ message, at, isWarning, entryCall }: ModelFault): void {
+    this.#add(isWarning ? 'warning' : 'error', message, at, entryCall);
   }
 
   echo(text: string): void {
@@ -54,15 +55,18 @@ export class RunReport implements Report {
     this.#echo += text.length <= left ? `${text}\n` : `${text.slice(0, left)}…\n`;
   }
 
-  /** A fault in another file is told where the entry names that file. */
-  #add(severity: Severity, message: string, at: Position): void {
+  /** A fault in another file is told where the entry calls what leads there, or else where it names that file. */
+  #add(severity: Severity, message: string, at: Position, entryCall = this.entryCall): void {
     const key = `${severity} ${at} ${message}`;
     const isFull = this.#diagnostics.size >= MOST_DIAGNOSTICS && severity === 'warning';
     const isError = this.#diagnostics.has(`error ${at} ${message}`);
     if (isFull || isError || this.#diagnostics.has(key)) return;
     const { fileName, lineNumber, offset } = this.#files.placeOf(at);
-    const place = fileName === undefined ? '' : `${fileName}, line ${lineNumber}: `;
-    const start = Buffer.byteLength(this.#files.entry.text.slice(0, offset));
+    const isElsewhere = fileName !== undefined;
+    const place = isElsewhere ? `${fileName}, line ${lineNumber}: ` : '';
+    const { entry } = this.#files;
+    const shownAt = isElsewhere && entryCall !== undefined ? entryCall - entry.base : offset;
+    const start = Buffer.byteLength(entry.text.slice(0, shownAt));
     this.#diagnostics.set(key, { message: `${place}${message}`, severity, start });
   }
 }

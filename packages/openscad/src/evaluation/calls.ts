@@ -71,6 +71,7 @@ const tailCall: { body: Compiled; scope: Scope } = {
 interface CallSite {
   readonly args: CompiledArguments;
   readonly run: Run;
+  readonly isInEntry: boolean;
   /** The calling function returns what this call gives. */
   readonly isReturned: boolean;
 }
@@ -82,7 +83,12 @@ export function compileCall(
   isReturned: boolean,
 ): Compiled {
   const given = callee.kind === 'name' && callee.name === 'is_undef' ? args.map(asked) : args;
-  const site: CallSite = { args: compileArguments(given, at, names, run), run, isReturned };
+  const site: CallSite = {
+    args: compileArguments(given, at, names, run),
+    run,
+    isInEntry: run.files.isInEntry(at),
+    isReturned,
+  };
   if (callee.kind === 'name') return compileNamedCall(callee.name, names, site);
   return compileValueCall(run.compileExpression(callee, names), site, (value) => {
     run.report.warn(`A value of the kind ${kindOf(value)} can't be called.`, at);
@@ -179,6 +185,9 @@ function callFunction(
 ): Value {
   const { code } = called;
   const { run } = site;
+  const { report } = run;
+  const { entryCall } = report;
+  if (site.isInEntry) report.entryCall = site.args.at;
   const scope = new Scope(home, code.size, withSpecialArguments(site.args, caller), home.call);
   fillParameters(scope, matching, code.parameters, caller);
   run.step();
@@ -195,6 +204,7 @@ function callFunction(
     }
     result = tailCall.body(tailCall.scope);
   }
+  report.entryCall = entryCall;
   return result as Value;
 }
 

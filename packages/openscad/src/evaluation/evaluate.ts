@@ -93,6 +93,8 @@ function runEntry(
     else if (error instanceof RangeError) {
       run.report.fail('This calls itself without end, or too often.', run.lastCall);
     } else throw error;
+  } finally {
+    run.report.entryCall = undefined; // a fault leaves the calls that it ends
   }
 }
 

@@ -298,18 +298,38 @@ test('a model can be stopped while it runs', async () => {
   await expect(renderModel(source, { checkpoint })).rejects.toBe(stop);
 });
 
-test('faults are told at their byte in the entry, those of other files where these are named', async () => {
-  const files = { 'lib.scad': 'function f() =\n  1 + "a";' };
-  const source = '// ßé😀\nuse <lib.scad>\nx = f(); cube(3); sphere2();';
+test('faults are told at their byte in the entry, those of other files where it calls them or names the file', async () => {
+  const files = {
+    'lib.scad': `function f(x) = assert(x > 0, "Too small") x;
+      module part(x) { y = f(x); cube(y); }
+      module open() { polyhedron([[0, 0, 0], [1, 0, 0], [0, 1, 0]], [[0, 1, 2]]); }
+      module twice() { children(); part(1); children(); }
+      wrong = 1 + "a";`,
+  };
+  const source = `// ßé😀
+    include <lib.scad>
+    function own(x) = f(x);
+    difference() { open(); cube(); }
+    twice() { part(2); sphere2(); part(own(3)); part(-1); }`;
   const { diagnostics } = await renderModel(source, { files });
   const before = (text: string) => Buffer.byteLength(source.slice(0, source.indexOf(text)));
   expect(diagnostics).toEqual([
     {
-      message: 'lib.scad, line 2: number + string has no meaning.',
+      message: 'lib.scad, line 5: number + string has no meaning.',
       severity: 'warning',
-      start: before('use'),
+      start: before('include'),
     },
     { message: 'The module "sphere2" is unknown.', severity: 'warning', start: before('sphere2') },
+    {
+      message: 'lib.scad, line 1: The assertion failed: Too small',
+      severity: 'error',
+      start: before('part(-1)'),
+    },
+    {
+      message: expect.stringMatching(/^lib.scad, line 3: This polyhedron has a fault/),
+      severity: 'error',
+      start: before('open()'),
+    },
   ]);
 });
 

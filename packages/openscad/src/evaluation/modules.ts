@@ -84,11 +84,15 @@ function compileModelCall(
   { args, children, run }: CallSite,
 ): Maker {
   const { name } = called.definition;
+  const { report } = run;
+  const isInEntry = run.files.isInEntry(args.at);
   let matching: Matching | undefined;
   return (caller) => {
+    const { entryCall } = report;
+    if (isInEntry) report.entryCall = args.at;
     const { parameters, body } = called.code;
     run.lastCall = args.at;
-    matching ??= matchArguments(args, parameters.names, run.report);
+    matching ??= matchArguments(args, parameters.names, report);
     const outer = { name: callEntry, value: name, outer: caller.dynamics };
     const scope = new Scope(
       homeOf(caller),
@@ -99,6 +103,7 @@ function compileModelCall(
     fillParameters(scope, matching, parameters, caller);
     body.assign(scope);
     const shapes = keepOneDimension(body.makeAll(scope), run, args.at);
+    report.entryCall = entryCall;
     return run.shapes.module(run.shapes.combined('union', shapes), name, args.at);
   };
 }
@@ -129,6 +134,7 @@ function compileBuiltInCall(
       warn: (message) => run.report.warn(`${name}(): ${message}`, args.at),
       run,
       at: args.at,
+      entryCall: run.report.entryCall,
     });
     if (!takesChildren && shape !== undefined && children.count > 0) {
       run.report.warn(

@@ -29,6 +29,8 @@ export interface Run extends RunResources {
 export type Severity = 'error' | 'warning';
 
 export interface Report {
+  /** Where the entry calls what is running: faults in other files are told there. */
+  entryCall: Position | undefined;
   warn(message: string, at: Position): void;
   fail(message: string, at: Position): void;
   echo(text: string): void;

@@ -65,6 +65,10 @@ export class ModelFiles {
     return undefined;
   }
 
+  isInEntry(position: Position): boolean {
+    return this.#fileAt(position) === this.entry;
+  }
+
   /** Counts from the start of the file that the position is in, so it stays the same from render to render. */
   offsetOf(position: Position): number {
     return position - this.#fileAt(position).base;

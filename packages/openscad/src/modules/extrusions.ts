@@ -139,7 +139,7 @@ function makeRotation(request: ModuleRequest): Shape | undefined {
   const angle = Math.max(-360, Math.min(360, given ?? 360));
   const start = numberAt(request, 'start') ?? (given === undefined ? 180 : 0);
   const resolution = resolutionOf(request);
-  const { at, run } = request;
+  const { at, entryCall, run } = request;
   return run.shapes.made(
     {
       name: 'rotate_extrude',
@@ -149,7 +149,9 @@ function makeRotation(request: ModuleRequest): Shape | undefined {
     (kernel, [geometry]) => {
       const outline = outlineOf(geometry);
       if (liesOnBothSides(outline)) {
-        throw new ModelFault('The shape must lie on one side of the axis, which is x = 0.', at);
+        throw new ModelFault('The shape must lie on one side of the axis, which is x = 0.', at, {
+          entryCall,
+        });
       }
       return { dimension: 3, solid: revolve(kernel, outline, { angle, start, resolution }) };
     },

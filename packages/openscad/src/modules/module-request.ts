@@ -21,6 +21,8 @@ export interface ModuleRequest extends GivenArguments {
   special(name: string): Value;
   readonly run: RunResources;
   readonly at: Position;
+  /** Where the entry calls what leads here. */
+  readonly entryCall: Position | undefined;
 }
 
 /** What modules of the language use of a run. */

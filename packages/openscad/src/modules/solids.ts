@@ -151,7 +151,7 @@ function createSphere(kernel: GeometryKernel, radius: number, sides: number) {
 }
 
 function makePolyhedron(request: ModuleRequest) {
-  const { values, warn, run, at } = request;
+  const { values, warn, run, at, entryCall } = request;
   const { points } = values;
   const given = values['faces'] ?? values['triangles'];
   if (!isList(points) || !points.every((point) => isVector(point) && point.length === 3)) {
@@ -172,6 +172,8 @@ function makePolyhedron(request: ModuleRequest) {
   return run.shapes.made(
     { name: 'polyhedron', parameters, dimension: 3, forHull },
     (kernel, _children, tell) =>
-      solid(createPolyhedron(kernel, mesh, (fault) => tell(new ModelFault(fault, at)))),
+      solid(
+        createPolyhedron(kernel, mesh, (fault) => tell(new ModelFault(fault, at, { entryCall }))),
+      ),
   );
 }
