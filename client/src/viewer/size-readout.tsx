@@ -1,6 +1,7 @@
 import type { ReadonlySignal } from '@preact/signals';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { Vector3 } from 'three';
+import type { ShownModel } from '../geometry/shown-model.ts';
 import { Gizmo } from './gizmo.tsx';
 import { sizeOfDrawing } from './drawing-file.ts';
 import { lengthIn } from './lengths.ts';
@@ -9,26 +10,33 @@ import type { ViewerState } from './state.ts';
 /** How large the model is, or the chosen part, and from where it is seen. */
 export function SizeReadout({ state }: { readonly state: ViewerState }) {
   const { value: solids } = state.solids;
+  const { value: view } = state.view;
+  const { value: settings } = state.options.settings;
+  const hasShapes = solids !== undefined && !solids.isEmpty;
+  return (
+    <div class="corner">
+      {hasShapes && view && settings['display.gizmo'] && <Gizmo view={view} />}
+      {/* Screen readers say what changes in a place that is there already. */}
+      <output class="size">{hasShapes && <Size solids={solids} state={state} />}</output>
+    </div>
+  );
+}
+
+function Size({ solids, state }: { readonly solids: ShownModel; readonly state: ViewerState }) {
   const { value: selected } = state.selected;
   void state.options.hidden.value; // the size is that of what is seen
-  const { value: view } = state.view;
   useRest(state.options.coordinates); // moving parts of a large model are measured once they stand still
-  if (!view || !solids || solids.isEmpty) return null;
   const part = solids.parts.find(({ id }) => id === selected);
   const bounds = part ? solids.boundsOf(part) : solids.bounds;
   const { x, y, z } = bounds.getSize(new Vector3());
-  const { value: settings } = state.options.settings;
-  const unit = settings['grid.unit'];
+  const unit = state.options.settings.value['grid.unit'];
   const lengths = [x, y, z].map((length) => lengthIn(unit, length)).join(' × ');
   const size = solids.hasRoughBounds(part) ? `about ${lengths}` : lengths;
   return (
-    <div class="corner">
-      {settings['display.gizmo'] && <Gizmo view={view} />}
-      <p class="size">
-        {part && <span class="name">{part.name}</span>}{' '}
-        {bounds.isEmpty() ? 'All parts are hidden' : `${size} ${unit}`}
-      </p>
-    </div>
+    <>
+      {part && <span class="name">{part.name}</span>}{' '}
+      {bounds.isEmpty() ? 'All parts are hidden' : `${size} ${unit}`}
+    </>
   );
 }
 

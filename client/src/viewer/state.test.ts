@@ -211,7 +211,11 @@ test('what is told of an export stays until something else is seen and there was
 
   status.notePicture(false);
   expect(told()).toBe('The model has no shapes.');
+  const heard: string[] = [];
+  status.ofOthers.subscribe(() => heard.push(told()));
   build('cube(5);');
+  expect(heard).toEqual(['The model has no shapes.']); // its picture is yet to come
+  status.notePicture();
   expect(told()).toBe('');
 });
 

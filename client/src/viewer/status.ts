@@ -74,6 +74,8 @@ export class Status {
   #wasFaulty = false;
   #hadWarnings = false;
   readonly #told = new Set<Told>();
+  /** That the picture is empty. The next one tells whether that still holds. */
+  #emptiness: Told | undefined;
   #count = 0;
 
   constructor(actions: StatusActions) {
@@ -92,8 +94,13 @@ export class Status {
   /** Notes whether the picture has shapes. They stay when the model can't be built any more. */
   notePicture(hasShapes = true): void {
     this.#hasPicture = hasShapes;
-    if (hasShapes) return;
+    if (hasShapes) {
+      if (this.#emptiness) this.#remove(this.#emptiness);
+      this.#emptiness = undefined;
+      return;
+    }
     const told = this.#add('no shapes', 0);
+    this.#emptiness = told;
     this.#tell(told, 'The model has no shapes.');
     delete told.inputs; // the next picture may have some
     told.at = -Infinity;
@@ -114,7 +121,11 @@ export class Status {
       return;
     }
     if (state.name === 'unfinished') return;
-    for (const told of this.#told) if (told.isOld) this.#endIfOther(told);
+    for (const told of this.#told) {
+      // Screen readers would say it anew with each letter that somebody types.
+      const isStillEmpty = told === this.#emptiness && state.name === 'current';
+      if (told.isOld && !isStillEmpty) this.#endIfOther(told);
+    }
     if (state.name === 'current' && this.#hasRestarted) {
       const inputs = this.#actions.readInputs();
       this.#builtAgain ??= inputs;
