@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import type { ModelList } from '@zorlen/page-channels';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
@@ -7,7 +8,7 @@ import type { ProjectChats } from './chats.ts';
 import { ChatState } from './state.ts';
 import { UnsentWords } from './unsent-words.ts';
 
-test('what is typed stays until it is sent, also when the chats of the project are known only then', () => {
+test('what is typed stays until it is sent, also when the chats of the project are known only then', async () => {
   vi.stubGlobal('localStorage', { getItem: () => null }); // of the model that was chosen last
   const scope = new Scope();
   onTestFinished(() => scope.close());
@@ -34,6 +35,12 @@ test('what is typed stays until it is sent, also when the chats of the project a
   state.show('first');
   expect(state.draft.value).toBe('make it thicker');
   expect(prepareAgent).toHaveBeenCalledTimes(1); // with the first words, so that nobody waits for it
+
+  await state.send();
+  expect(state.problem.value).toContain('nobody can answer');
+  expect(state.draft.value).toBe('make it thicker');
+  state.models.list.value = { models: [{ modelId: 'any' }] } as unknown as ModelList;
+  expect(state.problem.value).toBeUndefined();
 });
 
 test('how far commands go is chosen for a chat that has begun, else for all new ones', async () => {

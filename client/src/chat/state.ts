@@ -10,6 +10,8 @@ import { OpenChats } from './open-chats.ts';
 import { OutsideAgents } from './outside-agents.ts';
 import type { UnsentWords } from './unsent-words.ts';
 
+const nobodyAnswers = 'This wasn’t sent, as nobody can answer yet. What is missing stands above.';
+
 /** What the panel shows: one chat of the project, and what the person has yet to send. */
 export class ChatState {
   readonly chats: ProjectChats;
@@ -78,6 +80,10 @@ export class ChatState {
     });
     scope.own(forget);
     scope.own(this.draft.subscribe(() => this.#keepUnsent()));
+    const welcome = this.answerer.subscribe((answerer) => {
+      if (answerer && this.problem.peek() === nobodyAnswers) this.problem.value = undefined;
+    });
+    scope.own(welcome);
     scope.own(this.draft.subscribe((text) => text !== '' && this.#prepareAgent()));
   }
 
@@ -179,7 +185,11 @@ export class ChatState {
     const text = this.draft.value.trim();
     const { value: files } = this.files;
     const isEmpty = text === '' && files.length === 0;
-    if (!chat || !answerer || isEmpty || this.isSending.value || this.mustWait.value) return;
+    if (!chat || isEmpty || this.isSending.value || this.mustWait.value) return;
+    if (!answerer) {
+      this.problem.value = nobodyAnswers;
+      return;
+    }
     const isFirst = chat.run.value.name === 'none';
     if (chat.run.value.name !== 'working') this.agents.keepFor(chat.id);
     this.#sending.set(chat.id, [...(this.#sending.get(chat.id) ?? []), text]);
