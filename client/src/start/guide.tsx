@@ -31,7 +31,7 @@ function Guide({ name }: { readonly name: string }) {
   };
   return (
     <form method="dialog" id="guide" onKeyDown={letBrowserSearch}>
-      <div class="text" tabIndex={0} ref={top}>
+      <div class="text" role="document" aria-label="Guide" tabIndex={0} ref={top}>
         <Markdown text={shown.text} onLink={openLink} />
       </div>
       <footer>
