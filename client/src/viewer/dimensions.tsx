@@ -35,7 +35,8 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
           setAll(end, { cx: to.x, cy: to.y });
           const isShort = Math.hypot(from.x - to.x, from.y - to.y) < LABEL_PIXELS;
           const level = isShort ? Math.min(from.y, to.y) : (from.y + to.y) / 2;
-          setAll(label, { x: (from.x + to.x) / 2, y: level - 6 });
+          const middle = (from.x + to.x) / 2;
+          setAll(label, { x: inSight(middle, label, view.canvas.clientWidth), y: level - 6 });
         }
       }),
     [view, findings, unit],
@@ -52,6 +53,14 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
       ))}
     </svg>
   );
+}
+
+/** A label is seen whole or not at all. Where the picture's edge cuts "70 mm", it would read "0 mm". */
+function inSight(middle: number, label: Element, width: number): number {
+  const half = (label as SVGTextElement).getComputedTextLength() / 2 + 2; // with its outline
+  if (middle < 0) return Math.min(middle, -half);
+  if (middle > width) return Math.max(middle, width + half);
+  return Math.max(half, Math.min(middle, width - half));
 }
 
 function setAll(element: Element, attributes: Readonly<Record<string, number>>): void {
