@@ -2,24 +2,28 @@ import { useSignal } from '@preact/signals';
 import { modelOfRecord, type FileChange, type RevisionRow } from '@zorlen/revisions/channel';
 import { ReturnHere, UndoButton, useChangesTo } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
-import { isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
+import { isModelName, isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
+import { mayExportModel } from '../project/may-export-model.ts';
 import type { ProjectHistory, ShownRevision } from '../project/project-history.ts';
 import { nameOfFile, titleOf } from '../project/revision-words.ts';
 import { ChangedText } from './changed-text.tsx';
 import { ModelThen } from './model-then.tsx';
 
 /** Shows the project as it was at the point that is chosen in its history. */
-export function Panel({ workspace, scope }: PanelProps) {
-  const { history } = workspace;
-  const { value: shown } = history.shown;
-  const path = useSignal<string | undefined>(undefined);
-  const toReturn = useChangesTo(shown?.row.revisionId, history);
-  const hasDeleted = shown?.changes?.some(({ kind }) => kind === 'deleted');
-  const toBefore = useChangesTo(hasDeleted ? shown?.row.before : undefined, history);
+export function Panel(props: PanelProps) {
+  const { value: shown } = props.workspace.history.shown;
   if (!shown) return <p class="hint">Choose a point in the history to see it here.</p>;
+  return <Point {...props} shown={shown} />;
+}
 
+function Point({ workspace, scope, shown }: PanelProps & { readonly shown: ShownRevision }) {
+  const { history } = workspace;
   const { row, changes = [] } = shown;
+  const path = useSignal<string | undefined>(undefined);
+  const toReturn = useChangesTo(row.revisionId, history);
+  const hasDeleted = changes.some(({ kind }) => kind === 'deleted');
+  const toBefore = useChangesTo(hasDeleted ? row.before : undefined, history);
   const changeOf = (wanted: string | undefined) => changes.find((one) => one.path === wanted);
   /** Whether the file isn't already as it was then, or right before it was deleted. */
   const isToBring = ({ path: changed, kind }: FileChange) =>
@@ -37,10 +41,18 @@ export function Panel({ workspace, scope }: PanelProps) {
     changes.find((change) => selected !== undefined && modelIn(change) === selected) ??
     changes.find((change) => modelIn(change) !== undefined) ??
     changes[0];
+  const text = useTextOf(chosen?.path, row, history);
+  /** A script that the person has chosen here. Others may only be helpers of the model that is open. */
+  const isScriptModel =
+    chosen !== undefined &&
+    chosen.path === path.value &&
+    isModelName(chosen.path) &&
+    mayExportModel(text?.modified ?? text?.original ?? '', chosen.path);
+  const isModel = isScriptModel || (chosen !== undefined && isSurelyModelName(chosen.path));
   /** A model that was deleted is seen as "Bring back" would bring it. */
-  const deleted =
-    chosen?.kind === 'deleted' && isSurelyModelName(chosen.path) ? chosen.path : undefined;
-  const model = deleted ?? (chosen && modelIn(chosen)) ?? selected;
+  const deleted = chosen?.kind === 'deleted' && isModel ? chosen.path : undefined;
+  const own = isModel ? chosen?.path : chosen && modelIn(chosen);
+  const model = own ?? selected;
   return (
     <div id="earlier">
       <div class="model">
@@ -58,6 +70,7 @@ export function Panel({ workspace, scope }: PanelProps) {
       </div>
       <aside aria-label="What changed">
         <h2>{titleOf(row)}</h2>
+        {shown.changes && model !== own && <p>The picture shows {model}.</p>}
         <ReturnHere row={row} history={history} changes={toReturn} />
         {row.revisionId === history.status.value?.headRevisionId && (
           <UndoButton history={history} />
@@ -79,9 +92,7 @@ export function Panel({ workspace, scope }: PanelProps) {
             </li>
           ))}
         </ul>
-        {chosen && !isWrittenByProgram(chosen.path) && (
-          <Text history={history} shown={shown} path={chosen.path} />
-        )}
+        {text && <ChangedText {...text} />}
       </aside>
     </div>
   );
@@ -114,23 +125,24 @@ function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
 
 const kinds = { added: 'new', modified: 'changed', deleted: 'deleted' } as const;
 
-interface TextProps {
-  readonly history: ProjectHistory;
-  readonly shown: ShownRevision;
-  readonly path: string;
-}
-
-function Text({ history, shown: { row }, path }: TextProps) {
-  const { before } = row;
+/** What changed in the text of a file, once it is read. */
+function useTextOf(
+  path: string | undefined,
+  { revisionId, before }: RevisionRow,
+  history: ProjectHistory,
+): FileChange | undefined {
+  const isRead = path !== undefined && !isWrittenByProgram(path);
   const change = useAnswer(
     () =>
-      history.ask({
-        type: 'compareFile',
-        path,
-        to: row.revisionId,
-        ...(before !== undefined && { from: before }),
-      }),
-    [history, row.revisionId, before, path],
+      isRead
+        ? history.ask({
+            type: 'compareFile',
+            path,
+            to: revisionId,
+            ...(before !== undefined && { from: before }),
+          })
+        : undefined,
+    [history, revisionId, before, isRead && path],
   );
-  return change?.path === path ? <ChangedText {...change} /> : null;
+  return isRead && change?.path === path ? change : undefined;
 }

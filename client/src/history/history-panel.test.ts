@@ -86,6 +86,25 @@ test('a file that was deleted is found by its name, and comes back alone', async
   await app.click(`#files [title="${folder}"]`);
 });
 
+test('a point that changed several scripts tells whose picture it has, and shows the one that is chosen', async () => {
+  const { app, folder } = await openProject();
+  const git = gitIn(folder);
+  const cube = (size: number) =>
+    `const { primitives } = require('@jscad/modeling');
+    module.exports = { main: () => primitives.cube({ size: ${size} }) };`;
+  writeFileSync(join(folder, 'small.js'), cube(4));
+  writeFileSync(join(folder, 'wide.js'), cube(6));
+  await expect.poll(() => git('ls-files'), rarely).toContain('wide.js');
+  await app.click('#saved-state');
+  await app.until(`document.querySelector('#history .title')?.textContent.includes('wide')`);
+  await app.click('#history .revision');
+  const words = `document.querySelector('#earlier aside')?.textContent`;
+  await app.until(`${words}?.includes('The picture shows plate.scad.')`);
+  await app.press('#earlier ul', 'wide.js new');
+  await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('6 × 6 × 6')`);
+  expect(await app.inPage(words)).not.toContain('The picture shows');
+});
+
 test('a restore can be undone until something else changes, and isn’t offered any longer', async () => {
   const { app, folder } = await openProject();
   const notice = `document.querySelector('#notice')?.textContent`;
