@@ -299,6 +299,24 @@ function sourceMapOf(path: string): string {
   return JSON.stringify({ version: 3, sources, names: [], mappings: 'AAAA' });
 }
 
+test('folders and files may have "#" and "?" in their names', async () => {
+  const files = {
+    'all.ts': `
+      import { width } from './Lisa #3/what?';
+      import { width as again } from './Lisa #3/sizes.ts?again';
+      export const all = [width, again];`,
+    'Lisa #3/what?.ts': `export { width } from './sizes';`,
+    'Lisa #3/sizes.ts': 'export const width = 80;',
+    'Lisa #3/lost.ts': `import './none.js';`,
+  };
+  const vm = await vmOf(files);
+  expect((await run(files, vm)).exports['all']).toEqual([80, 80]);
+  expect(await vm.bundle({ entryPath: 'Lisa #3/lost.ts' }, signal)).toMatchObject({
+    issues: [{ message: expect.stringContaining('"Lisa #3/none.js" isn\'t in the project') }],
+    unresolvedPaths: expect.arrayContaining(['Lisa #3/none.ts']),
+  });
+});
+
 test('a private import stands for whatever else can be imported', async () => {
   const files = {
     'models/a*.ts': `

@@ -1,5 +1,6 @@
 import { assertRootedPath, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
 import type { RegisteredModule } from '@zorlen/runtime';
+import { otherPathsOfImport } from '@zorlen/runtime/bundling';
 import { compareWithLock, readBuiltinIdentity } from '../packages/builtin-version.ts';
 import type {
   PackageArtifactCache,
@@ -21,7 +22,7 @@ import {
   resolve,
   type PackageResolution,
 } from '../packages/resolve-package.ts';
-import { isFile, sizeOf, type VmFileSystem } from '../vm-file-system.ts';
+import { firstFile, sizeOf, type VmFileSystem } from '../vm-file-system.ts';
 import { addAutomaticExports } from './automatic-exports.ts';
 import { assertAdmitted, type AdmitsOrigin } from './foreign-code.ts';
 import { intentOf, loaderOf } from './intents.ts';
@@ -155,7 +156,8 @@ export class BundlerSourceSession {
     const { filesystem } = this.#options;
     const isAbsolute = specifier.startsWith('/'); // refused: it means the disk, not the project
     const written = assertRootedPath(isAbsolute ? specifier : joinRootedPath(folder, specifier));
-    const [path, suffix] = (await isFile(filesystem, written)) ? [written, ''] : cutSuffix(written);
+    const suffix = await suffixOf(filesystem, written);
+    const path = written.slice(0, written.length - suffix.length);
 
     const inPackage = isInPackage(path);
     const probed = await probeProjectPath(filesystem, path, inPackage);
@@ -316,9 +318,12 @@ function refuse(specifier: string, issue: PackageIssue): UnsupportedSource {
   return { kind: 'unsupported', id: specifier, message: issue.message, issue };
 }
 
-function cutSuffix(path: string): [path: string, suffix: string] {
-  const end = path.search(/[?#]/);
-  return end === -1 ? [path, ''] : [path.slice(0, end), path.slice(end)];
+/** Folders and files may have a "?" or "#" in their own names, too. */
+async function suffixOf(filesystem: VmFileSystem, path: string): Promise<string> {
+  const suffix = /[?#][^/]*$/.exec(path)?.[0] ?? '';
+  const isOfName =
+    suffix !== '' && (await firstFile(filesystem, [path, ...otherPathsOfImport(path)]));
+  return isOfName ? '' : suffix;
 }
 
 function isUrl(text: string): boolean {
