@@ -38,9 +38,11 @@ export function MotionTool({ state, solids }: ToolProps) {
         return (
           <label key={id} class="drive">
             <span>{title}</span>
-            <output>{show(drive, value)}</output>
+            <span>{show(drive, value)}</span>
             <input
               type="range"
+              aria-label={title}
+              aria-valuetext={show(drive, value)}
               min={lower}
               max={upper}
               step={(upper - lower) / 1000}
