@@ -1,5 +1,10 @@
 import type { MachineCheck } from '@zorlen/runtime/machines';
-import { axesOutsideTravel, bitInTheWay, raiseBit } from '@zorlen/runtime/machines/gcode';
+import {
+  axesOutsideTravel,
+  bitInTheWay,
+  overlookedZero,
+  raiseBit,
+} from '@zorlen/runtime/machines/gcode';
 import { carveraTravel, rackTools } from '../device-values.ts';
 import { carveraChecks } from '../report.ts';
 import type { CarveraMill } from '../session/mill.ts';
@@ -17,6 +22,7 @@ export function checksFor(
     idleCheck(mill),
     dialectCheck(program),
     travel,
+    ...overlookedZero(workOffset, mill.facts.workOffset),
   ];
   // Whoever has yet to set the zero lowers the tool for that, so its height isn't judged from there.
   const isZeroWrong = travel.state === 'blocked';

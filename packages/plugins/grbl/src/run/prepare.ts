@@ -1,6 +1,11 @@
 import { fileNameOf } from '@zorlen/core';
 import type { JobInput, JobPreparation, MachineCheck } from '@zorlen/runtime/machines';
-import { raiseBit, workOffsets, type Position } from '@zorlen/runtime/machines/gcode';
+import {
+  overlookedZero,
+  raiseBit,
+  workOffsets,
+  type Position,
+} from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram, type GrblProgram } from '../program/read-program.ts';
@@ -33,6 +38,7 @@ export async function prepareJob(
   const checks = [
     ...grblChecks(controller),
     ...programChecks,
+    ...overlookedZero(workOffset, controller.workOffset),
     ...bitCheck(controller, program, zero), // before anybody is asked to move the bit above another stock
     ...fittedBitChecks(controller, program),
     idleCheck(controller),

@@ -371,6 +371,19 @@ test('a job is prepared with what stands against it', async () => {
   assert.ok(!unset.includes('bit blocked'), 'who lowers the bit to set the zero needn’t raise it');
 });
 
+test('whoever has chosen another zero at the machine is told that the program runs from the usual one', async () => {
+  const shop = await openReadyWorkshop();
+  const warningOf = async (workOffset: string) => {
+    const prepared = await shop.prepare('G0X1Y1', { workOffset });
+    assert(prepared.status !== 'refused');
+    return prepared.checks.find(({ id }) => id === 'overlooked-zero')?.detail;
+  };
+  assert.equal(await warningOf('G54'), undefined);
+  await shop.use('motion:offset.select', { workOffset: 'G55' });
+  assert.match((await warningOf('G54')) ?? '', /set to the G55 zero, .* runs from that of G54\.$/);
+  assert.equal(await warningOf('G55'), undefined);
+});
+
 test('after a bit change, what the checks say finds the height of the program’s own stock among two', async () => {
   const shop = await openWorkshop({ stockTop: ({ x }) => (x < 250 ? -60 : -40) });
   await shop.home();
