@@ -149,6 +149,12 @@ export function longMillManifest(
         label: 'Change the bit',
         when: ['ready'],
         confirms: 'acknowledgement',
+        schema: z.strictObject({
+          tool: z
+            .int('A bit’s number is a whole one, such as 1 for T1.')
+            .min(0)
+            .meta({ title: 'Number of the bit (1 for T1)' }),
+        }),
       }),
       action({
         componentId: 'router',

@@ -33,7 +33,12 @@ function firstBitCheck(
       tool === undefined
         ? `${begins} a bit change was broken off. Look which one is fitted.`
         : `${begins} T${tool} was fitted last. Change the bit first, and probe Z with it.`,
-    remedy: { type: 'action', componentId: 'tools', action: 'tool.change' },
+    remedy: {
+      type: 'action',
+      componentId: 'tools',
+      action: 'tool.change',
+      parameters: { tool: firstTool },
+    },
   };
 }
 
