@@ -20,6 +20,18 @@ function channelsOf(color: string | undefined): number[] | undefined {
   return digits?.match(/../g)?.map((pair) => Number.parseInt(pair, 16));
 }
 
+/** Of the slots with the same material as the given one, that of the likest colour; of equals, the first. */
+export function likestSlot(
+  color: string,
+  given: LoadedSlot,
+  machine: MachineDirectoryEntry,
+): LoadedSlot {
+  const distanceOf = (slot: LoadedSlot) => colorDistance(color, slot.color) ?? Infinity;
+  return observedSlots(machine)
+    .filter((slot) => !isExternal(slot) && slot.materialId === given.materialId)
+    .reduce((best, slot) => (distanceOf(slot) < distanceOf(best) ? slot : best), given);
+}
+
 /** Fewer spools are loaded than a model has colours. */
 export class TooFewSpoolsError extends CodedError {
   declare readonly code: 'TOO_FEW_SPOOLS';

@@ -114,11 +114,15 @@ test.for([
   expect(programNameOf(model, 'gcode', ['ts', 'replicad.ts', 'js', 'scad', 'stl'])).toBe(name);
 });
 
-test('each colour of a model is sliced with the preset of its own spool', async () => {
-  const slots = ['PLA', 'PETG'].map((materialType, at) => ({
+/** The printer with a feeder of two spools. */
+function withSpools(
+  materials: readonly { readonly materialType: string; readonly color: string }[],
+  current?: string,
+): MachineDirectoryEntry {
+  const slots = materials.map((material, at) => ({
     slot: { unitId: 'ams-a', slotId: `a${at + 1}` },
     state: 'loaded',
-    material: { materialType, color: '#ff0000' },
+    material,
   }));
   const { capabilities } = machine.descriptor;
   const units = [{ id: 'ams-a', slots: [{ id: 'a1' }, { id: 'a2' }] }];
@@ -131,7 +135,12 @@ test('each colour of a model is sliced with the preset of its own spool', async 
       contract: { id: 'gcode', version: 1 },
     },
   ];
-  const twoSpools = {
+  const system = {
+    kind: 'material-system',
+    slots,
+    ...(current && { current: { unitId: 'ams-a', slotId: current } }),
+  };
+  return {
     ...machine,
     descriptor: {
       ...machine.descriptor,
@@ -141,8 +150,46 @@ test('each colour of a model is sliced with the preset of its own spool', async 
         jobs: { ...capabilities.jobs, accepts },
       },
     },
-    snapshot: { components: [{ value: { kind: 'material-system', slots } }] },
+    snapshot: { components: [{ value: system }] },
   } as unknown as MachineDirectoryEntry;
+}
+
+test.for([
+  ['#202020', undefined, 1],
+  ['#fafafa', undefined, 0],
+  [undefined, undefined, 0],
+  ['#202020', 'a1', 0], // nobody has to change the filament for a colour
+] as const)(
+  'a %s model is printed with %s in the nozzle from tray %i',
+  async ([color, current, tray]) => {
+    const planner = createJobPlanner({
+      projectId: 'p',
+      modelExtensions: ['js'],
+      presets: [],
+      settings: { read: async () => ({ status: 'absent' }), pathOf: () => 'x1c.json' },
+      readArtifact: async () => new TextEncoder().encode('G28'),
+      exportModel: async () => {
+        return { content: { files: [{ artifactPath: 'out/model.gcode' }] }, isError: false };
+      },
+      summarize: async () => ({ facts: { process: 'fff', ...(color && { colors: [color] }) } }),
+      bambuStudio: { plates: [], isInstalled: async () => false, describe: () => expect.fail() },
+    });
+    const materials = ['#ffffff', '#000000'].map((own) => ({ materialType: 'PLA', color: own }));
+    const { configuration } = await planner.plan({
+      toolCallId: 'c',
+      machine: withSpools(materials, current),
+      provider: { manifest: { identity: { typeId: 'x1c' } } } as MachineProviderDescriptor,
+      input: { targetFile: 'a.js' },
+      signal: new AbortController().signal,
+    });
+    expect(configuration).toEqual({ amsMapping: [tray] });
+  },
+);
+
+test('each colour of a model is sliced with the preset of its own spool', async () => {
+  const twoSpools = withSpools(
+    ['PLA', 'PETG'].map((materialType) => ({ materialType, color: '#ff0000' })),
+  );
   const values = {
     filaments: { PETG: 'My PETG' },
     material: { slotsByColor: { '#00ff00': 1 } },

@@ -3,7 +3,7 @@ import { fffProcessOf, type MachineDirectoryEntry } from '@zorlen/runtime/machin
 import { artifactReference, summarize } from './program.ts';
 import type { JobPlan, PlanningDependencies, PlanTarget, PlanWarning } from './plan.ts';
 import type { AppliedChoices, MachinePreferences, SlicingPreferences } from './preferences.ts';
-import { mapFilaments } from './filaments.ts';
+import { likestSlot, mapFilaments } from './filaments.ts';
 import { asksFor, chosenSetup, type ChosenSetup, type LoadedSlot } from './setup.ts';
 
 /** The exports that make what a machine takes, by the ending of its programs. */
@@ -101,7 +101,13 @@ export async function planPrint(
     };
   };
   let sliced = await slice(toolCallId, options);
-  const slots = slotsOf(sliced.program.facts['colors'], { machine, setup, preferences });
+  const slots = slotsOf(sliced.program.facts['colors'], {
+    machine,
+    setup,
+    preferences,
+    // Bambu Studio gives a model without a colour that of the filament's preset.
+    isModelsOwn: !request.bambuStudio,
+  });
   const presets = await filamentPresets(slots, setup, request);
   if (presets) {
     // Only the slice tells which colours there are, and so which spools are used.
@@ -157,21 +163,30 @@ function withFilaments(
   return { ...preferences, applied: { ...applied, ...(isAny && { filaments: saved }) } };
 }
 
-/** One filament comes from what is loaded; each colour of several needs a slot of its own. */
+/**
+ * One filament comes from what is loaded, or from the spool of the likest colour while the nozzle is empty. Each colour of
+ * several needs a slot of its own.
+ */
 function slotsOf(
   colors: unknown,
   {
     machine,
-    setup: { loaded },
+    setup: { loaded, isAnySlot },
     preferences,
+    isModelsOwn,
   }: {
     readonly machine: MachineDirectoryEntry;
     readonly setup: ChosenSetup;
     readonly preferences: SlicingPreferences | undefined;
+    /** Whether a single colour is the model's. */
+    readonly isModelsOwn: boolean;
   },
 ): readonly LoadedSlot[] {
   if (!loaded) return [];
-  if (!Array.isArray(colors) || colors.length < 2) return [loaded];
+  if (!Array.isArray(colors) || colors.length < 2) {
+    const [color] = Array.isArray(colors) && isAnySlot && isModelsOwn ? colors.map(String) : [];
+    return [color === undefined ? loaded : likestSlot(color, loaded, machine)];
+  }
   const { materialId } = loaded;
   const slotsByColor = preferences?.material?.slotsByColor;
   return mapFilaments(colors.map(String), machine, { slotsByColor, materialId });

@@ -79,13 +79,11 @@ export function withOnlySlot(
   return { ...machine, snapshot: { ...snapshot, components } };
 }
 
-/** What would be printed with: what is in use, else the first that is loaded. */
-function loadedSlotOf(machine: MachineDirectoryEntry): LoadedSlot | undefined {
-  const slots = observedSlots(machine);
+function slotInUse(machine: MachineDirectoryEntry): LoadedSlot | undefined {
   const current = materialSystemOf(machine)?.current;
-  const isCurrent = ({ address }: LoadedSlot) =>
-    address.unitId === current?.unitId && address.slotId === current.slotId;
-  return slots.find(isCurrent) ?? slots[0];
+  return observedSlots(machine).find(
+    ({ address }) => address.unitId === current?.unitId && address.slotId === current.slotId,
+  );
 }
 
 /** The plate that a printer sees by itself. */
@@ -113,6 +111,8 @@ export function asksFor({ descriptor }: MachineDirectoryEntry, name: string): bo
 export interface ChosenSetup {
   readonly plate: string | undefined;
   readonly loaded: LoadedSlot | undefined;
+  /** Whether `loaded` is only the first slot: nothing is in use, and the person has saved none. */
+  readonly isAnySlot: boolean;
   /** The values of the job's form, for the slots of the program's filaments in their order. */
   readonly configure: (slots: readonly LoadedSlot[]) => JsonObject;
 }
@@ -130,9 +130,10 @@ export function chosenSetup(
 ): ChosenSetup {
   const { name, descriptor } = machine;
   const saved = preferences?.material?.defaultSlot;
-  const loaded =
-    observedSlots(machine).find(({ tray }) => saved !== undefined && tray === saved) ??
-    loadedSlotOf(machine);
+  const observed = observedSlots(machine);
+  const known =
+    observed.find(({ tray }) => saved !== undefined && tray === saved) ?? slotInUse(machine);
+  const loaded = known ?? observed[0];
   if (!loaded && materialSystemOf(machine)) {
     throw new Error(`No material is loaded in ${name}; load one, then ask again.`);
   }
@@ -147,6 +148,7 @@ export function chosenSetup(
   return {
     plate,
     loaded,
+    isAnySlot: known === undefined,
     configure(slots) {
       const values = {
         bedLeveling,
