@@ -47,6 +47,8 @@ export interface BambuSliceFacts {
   /** How far its objects reach from the plate's corner, in millimetres. */
   readonly reach?: number;
   readonly filaments: readonly SlicedFilament[];
+  /** The weight of all filament that it prints, in grams. */
+  readonly weight?: number;
 }
 
 export interface SlicedFilament {
@@ -69,6 +71,7 @@ const configStart = '; CONFIG_BLOCK_START';
 const configEnd = '; CONFIG_BLOCK_END';
 const colorEntry = /^#?([0-9a-f]{6}(?:[0-9a-f]{2})?)$/i;
 const usedFilament = /<filament\s(?:[^<>]*\s)?id="(\d+)"/g;
+const usedWeight = /<filament\s(?:[^<>]*\s)?used_g="(\d{1,6}(?:\.\d{1,9})?)"/g;
 
 export async function prepareBambuArtifact({
   artifact,
@@ -172,10 +175,12 @@ export function readBambuSliceFacts(plate: Uint8Array, sliceInfo?: Uint8Array): 
   const used = new Set(
     Array.from(textOf(sliceInfo).matchAll(usedFilament), ([, id]) => Number(id)),
   );
+  const weight = Array.from(textOf(sliceInfo).matchAll(usedWeight), ([, grams]) => Number(grams));
   return {
     ...(printerModel && { printerModel }),
     ...(nozzleDiameter !== undefined && { nozzleDiameter }),
     ...(bedType && { bedType }),
+    ...(weight.length > 0 && { weight: weight.reduce((sum, grams) => sum + grams) }),
     filaments: entries('filament_type').map((type, place) => {
       const digits = colorEntry.exec(colors[place] ?? '')?.[1];
       const diameter = numberOf(diameters[place]);

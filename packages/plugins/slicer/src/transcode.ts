@@ -122,11 +122,9 @@ async function sliceBuiltIn(
   );
 }
 
-const POLYMER_GRAMS_PER_MM3 = 0.00124; // of PLA; others differ by a tenth
-
 function packProgram(
   { gcode, filamentLength, min, max }: SlicedProgram,
-  { material, plate, filamentDiameter }: ReferenceSettings,
+  { material, density, plate, filamentDiameter }: ReferenceSettings,
   { color }: TriangleModel,
 ): Uint8Array {
   const volume = (filamentLength * Math.PI * filamentDiameter ** 2) / 4;
@@ -138,7 +136,7 @@ function packProgram(
         type: material,
         ...(color !== undefined && { color }),
         usedMetres: filamentLength / 1000,
-        usedGrams: volume * POLYMER_GRAMS_PER_MM3,
+        usedGrams: (volume / 1000) * density,
       },
     ],
     plate: {

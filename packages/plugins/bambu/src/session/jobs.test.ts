@@ -65,6 +65,7 @@ test('a program is stored, started with the right filaments, paused by the agent
   const prepared = await jobs.prepare(ask(submission));
   assert(prepared.status === 'ready', JSON.stringify(prepared));
   assert.equal(prepared.program.facts['filaments'], 'PLA from A2, PETG from A3');
+  assert.equal(prepared.program.facts['filamentWeight'], '6 g');
   assert.equal(prepared.program.estimatedDuration, 600_000);
   const remoteName = prepared.remoteName!;
   const stored = await jobs.transfer({ operationId: 'transfer', artifact, remoteName, signal });

@@ -119,6 +119,7 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
         ...(slice.nozzleDiameter !== undefined && { nozzleDiameter: slice.nozzleDiameter }),
         ...(slice.bedType && { bedType: slice.bedType }),
         ...(layers !== undefined && { layers }),
+        ...(slice.weight && { filamentWeight: wordsOfWeight(slice.weight) }),
         ...(producer && { slicer: producer.name }),
         ...(isBuiltIn && leftOut),
         filaments: wordsOfFilaments(slice.filaments, data.amsMapping),
@@ -134,6 +135,9 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
     observedAt: printer.now(),
   };
 }
+
+/** "3.2 g" or "25 g" */
+const wordsOfWeight = (grams: number) => `${Number(grams.toFixed(grams < 10 ? 1 : 0))} g`;
 
 /** "PLA from A2, PETG from A3": what a person compares with the spools. */
 const wordsOfFilaments = (filaments: readonly SlicedFilament[], amsMapping: readonly number[]) =>

@@ -14,6 +14,8 @@ export interface ReferenceSettings {
   readonly nozzleTemperature: number;
   readonly bedTemperature: number;
   readonly material: string;
+  /** Grams per cubic centimetre. */
+  readonly density: number;
   /** The speed of the fan that cools the print, from 0 to 1. */
   readonly cooling: number;
   readonly printerModel: string | undefined;
@@ -47,16 +49,18 @@ interface Material {
   readonly nozzle: number;
   readonly bed: number;
   readonly cooling: number;
+  /** Grams per cubic centimetre. */
+  readonly density: number;
 }
 
 /** What makers of common filaments advise. */
 const materials: Readonly<Record<string, Material>> = {
-  PLA: { nozzle: 215, bed: 60, cooling: 1 },
-  PETG: { nozzle: 245, bed: 75, cooling: 0.5 },
-  TPU: { nozzle: 225, bed: 45, cooling: 0.7 },
+  PLA: { nozzle: 215, bed: 60, cooling: 1, density: 1.24 },
+  PETG: { nozzle: 245, bed: 75, cooling: 0.5, density: 1.27 },
+  TPU: { nozzle: 225, bed: 45, cooling: 0.7, density: 1.21 },
   // These warp or split in a draught.
-  ABS: { nozzle: 250, bed: 100, cooling: 0 },
-  ASA: { nozzle: 255, bed: 100, cooling: 0 },
+  ABS: { nozzle: 250, bed: 100, cooling: 0, density: 1.04 },
+  ASA: { nozzle: 255, bed: 100, cooling: 0, density: 1.07 },
 };
 
 interface Plate {
@@ -103,6 +107,7 @@ export function resolveReferenceSettings(options: SlicerOptions): ReferenceSetti
     nozzleTemperature,
     bedTemperature,
     material,
+    density: (advised ?? materials['PLA']!).density,
     cooling: advised?.cooling ?? 0.5,
     printerModel: options.printerModel,
     plate,
