@@ -18,7 +18,10 @@ export interface GrblProgram {
   readonly refused: readonly { readonly line: number; readonly reason: string }[];
   /** The changes that pause the job, each with the work coordinate system whose Z is probed then. */
   readonly toolChanges: readonly BitChange[];
-  /** The bit that is asked for before the first move. It is taken as fitted. */
+  /**
+   * The bit that is asked for before the first move. It is taken as fitted. Programs that leave bit changes to people only
+   * name it, with a "T1" and no M6.
+   */
   readonly firstTool: number | undefined;
   /** The work coordinate systems that the program itself chooses. */
   readonly workOffsets: readonly { readonly line: number; readonly name: string }[];
@@ -58,6 +61,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
   const tools = new Set<number>();
   let selected: number | undefined;
   let firstTool: number | undefined;
+  let named: number | undefined;
   let hasMoved = false;
   let isSideways: boolean | undefined;
   /** A bit change has left Z elsewhere than the program did. */
@@ -72,6 +76,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     } else if (changesBit(words)) {
       firstTool = selected;
     }
+    if (!hasMoved) named = selected;
     hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
     const system = 'error' in read ? undefined : read.commands.get('system');
@@ -111,7 +116,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
   return {
     refused,
     toolChanges,
-    firstTool,
+    firstTool: lines.some(({ text: words }) => changesBit(words)) ? firstTool : named,
     workOffsets,
     summary: { name, facts },
     stages,

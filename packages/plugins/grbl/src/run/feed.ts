@@ -22,6 +22,7 @@ export async function feed(
   lines: readonly NumberedLine[],
 ): Promise<void> {
   const { feeding } = run;
+  const changesBits = lines.some(({ text }) => changesBit(text));
   let hasMoved = false;
   let tool = controller.tool;
   let motion: string | undefined;
@@ -47,6 +48,8 @@ export async function feed(
         controller.tell({ type: 'bitTaken', tool });
       }
       line = withoutBitChange(line);
+    } else if (!changesBits && !hasMoved && toolOf(line) !== undefined) {
+      controller.tell({ type: 'bitTaken', tool }); // the program only names the bit that it is for
     }
     if (withoutTool(line) === '') {
       run.acknowledged += 1;

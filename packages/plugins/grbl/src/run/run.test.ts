@@ -333,6 +333,22 @@ test('a program that asks for a bit change without naming one tells nothing of t
   assert.match(detail ?? '', /Qiv doesn’t know which one is fitted\.$/);
 });
 
+test('a program that only names its bit is compared with the fitted one, which then counts as that', async () => {
+  const shop = await openReadyWorkshop();
+  const run = async (program: string) => {
+    const prepared = await shop.prepare(program);
+    await shop.load(program);
+    await shop.until(({ state }) => state.status === 'held');
+    await shop.use(play);
+    await shop.untilRun('completed');
+    assert(prepared.status !== 'refused');
+    return prepared.checks.find(({ id }) => id === 'first-bit')?.detail;
+  };
+  await run('T1M6\nG0X1');
+  assert.match((await run('T3\nG0X2')) ?? '', /begins with bit T3, and T1 was fitted last\./);
+  assert.equal(await run('T3\nG0X3'), undefined);
+});
+
 test('a job is prepared with what stands against it', async () => {
   const shop = await openWorkshop();
   const states = async (program: string) => {
