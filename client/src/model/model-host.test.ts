@@ -1,36 +1,37 @@
 import { readGlbChunks } from '@zorlen/gltf/topology';
 import { wrapMessagePort } from '@zorlen/rpc';
-import { defineRuntime } from '@zorlen/runtime';
+import { defineRuntime, type KernelRegistration } from '@zorlen/runtime';
 import { createDocumentWorkerDispatcher } from '@zorlen/runtime/host';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { desktopPlovaniteKernel } from '../../../packages/desktop-runtime/src/plovanite-kernel.ts';
+import { BoxKernel } from '../../../packages/runtime/src/host/fixtures/box-kernel.ts';
 import { Look, type ShownPicture } from './look.ts';
-import type { ModelState } from './model-builder.ts';
+import type { ModelListener, ModelState } from './model-builder.ts';
 import { ModelHost } from './model-host.ts';
+import { Output } from './output.ts';
 
-/** Builds an OpenSCAD model. `edit` gives its state and the number of its shapes after an edit. */
-function openModel() {
+/** A host for one kernel, with what it tells of its models. */
+function startHost(kernel: KernelRegistration, told: Partial<ModelListener>) {
   vi.stubGlobal('matchMedia', () => new EventTarget());
   const { port1, port2 } = new MessageChannel();
   const files = new MemoryFileSystem();
   const kernelHost = createDocumentWorkerDispatcher({
     port: wrapMessagePort(port1),
-    runtime: defineRuntime({ kernels: [desktopPlovaniteKernel()] }),
+    runtime: defineRuntime({ kernels: [kernel] }),
     openFileSystem: () => adaptInlineFileSystem(files),
   });
-  const look = new Look();
-  let tell: (state: ModelState) => void = () => undefined;
   const ignore = () => undefined;
   const host = new ModelHost(
     port2,
     {
-      onState: (state) => state.name !== 'building' && tell(state),
+      onState: ignore,
       onDescribed: ignore,
       onOffers: ignore,
       onFirstPicture: ignore,
       onLog: ignore,
       onRestart: ignore,
+      ...told,
     },
     ignore,
   );
@@ -38,6 +39,16 @@ function openModel() {
     host.close();
     kernelHost.dispose('the test is over');
     port1.close();
+  });
+  return { host, kernelHost, files };
+}
+
+/** Builds an OpenSCAD model. `edit` gives its state and the number of its shapes after an edit. */
+function openModel() {
+  const look = new Look();
+  let tell: (state: ModelState) => void = () => undefined;
+  const { host, files } = startHost(desktopPlovaniteKernel(), {
+    onState: (state) => state.name !== 'building' && tell(state),
   });
   const edit = async (text: string) => {
     await files.writeFile('box.scad', text);
@@ -80,4 +91,27 @@ test('a picture that is read while the model is built is of what is saved by now
   expect(await editAndRead('module lid() cube(1);')).toBe(0);
   expect(await editAndRead('sphere(1);')).toBe(1);
   expect(await editAndRead('cube(2);')).toBe(1);
+});
+
+test('what a build has printed goes when another one takes its place', async () => {
+  const output = new Output();
+  const kernel = new BoxKernel();
+  const { host, kernelHost, files } = startHost(kernel.registration, {
+    onState: ({ name }) => name === 'building' && output.beginBuild(),
+    onLog: (entries) => output.add(entries),
+  });
+  const buildAndPrint = async (text: string, begin: () => void) => {
+    const held = kernel.hold('evaluate');
+    await files.writeFile('a.box', text);
+    begin();
+    await held.reached;
+    kernelHost.print({ level: 'info', message: text, origin: { component: 'console' } });
+    await expect.poll(() => output.lines.value.at(-1)?.text).toBe(text);
+    return held;
+  };
+  const first = await buildAndPrint('1', () => host.open({ source: { path: 'a.box' } }, []));
+  const second = buildAndPrint('2', () => host.buildAnew());
+  first.release();
+  (await second).release();
+  expect(output.lines.value.map(({ text }) => text)).toEqual(['2']);
 });

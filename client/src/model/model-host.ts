@@ -79,6 +79,10 @@ export class ModelHost {
       this.#client.on(event, () => (this.#heardAt = performance.now()));
     }
     this.#client.on('log', (entries) => listener.onLog(entries));
+    this.#client.on('state', (state) => {
+      // A document stays busy when a newer build takes the place of one that runs, and tells nothing of it.
+      if (state === 'evaluating' && this.isBuilding) listener.onState({ name: 'building' });
+    });
     this.#darkness.addEventListener('change', () => this.#changeTheme(), {
       signal: this.#closing.signal,
     });

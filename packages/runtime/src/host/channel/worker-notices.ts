@@ -55,7 +55,10 @@ export function createWorkerEvents({
     },
     onDocumentProgressUpdate: (event) => notify('progress', event),
     onDocumentError: (event) => notify('errorEvent', event),
-    onDocumentStateChanged: (state) => notify('state', state),
+    onDocumentStateChanged(state) {
+      log.flush(); // the lines before are of another evaluation
+      notify('state', state);
+    },
     onOperationSettled: facts.settled,
     onLog: log.add,
     onTelemetry(spans) {
