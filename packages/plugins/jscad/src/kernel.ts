@@ -22,6 +22,7 @@ import type { KernelIssue } from '@zorlen/types';
 import { withAdvice } from './advice.ts';
 import { JscadBuildError } from './build-error.ts';
 import { withDefaultSegments, type SegmentedModeling } from './default-segments.ts';
+import { withSoundExtrusions } from './extruded-paths.ts';
 import { kernelId } from './identity.ts';
 import { loadModeling } from './modeling.ts';
 import { registerJscadModules } from './modules.ts';
@@ -38,7 +39,7 @@ export async function initialize(
   _options: unknown,
   runtime: KernelRuntime,
 ): Promise<SegmentedModeling> {
-  const context = withDefaultSegments(await loadModeling());
+  const context = withDefaultSegments(withSoundExtrusions(await loadModeling()));
   registerJscadModules(runtime, context.modeling);
   runtime.logger.debug('JSCAD kernel initialized');
   return context;
