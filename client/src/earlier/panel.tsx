@@ -42,10 +42,10 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
     changes.find((change) => modelIn(change) !== undefined) ??
     changes[0];
   const text = useTextOf(chosen?.path, row, history);
-  /** A script that the person has chosen here. Others may only be helpers of the model that is open. */
+  /** A script that the person has chosen here, or deleted. Others may only be helpers of the model that is open. */
   const isScriptModel =
     chosen !== undefined &&
-    chosen.path === path.value &&
+    (chosen.path === path.value || chosen.kind === 'deleted') &&
     isModelName(chosen.path) &&
     mayExportModel(text?.modified ?? text?.original ?? '', chosen.path);
   const isModel = isScriptModel || (chosen !== undefined && isSurelyModelName(chosen.path));
@@ -53,6 +53,7 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
   const deleted = chosen?.kind === 'deleted' && isModel ? chosen.path : undefined;
   const own = isModel ? chosen?.path : chosen && modelIn(chosen);
   const model = own ?? selected;
+  const isOfAnother = shown.changes && model !== undefined && model !== (own ?? chosen?.path);
   return (
     <div id="earlier">
       <div class="model">
@@ -70,7 +71,7 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
       </div>
       <aside aria-label="What changed">
         <h2>{titleOf(row)}</h2>
-        {shown.changes && model !== own && <p>The picture shows {model}.</p>}
+        {isOfAnother && <p>The picture shows {model}.</p>}
         <ReturnHere row={row} history={history} changes={toReturn} />
         {row.revisionId === history.status.value?.headRevisionId && (
           <UndoButton history={history} />
