@@ -13,7 +13,7 @@ export function nameForFile(title: string): string | undefined {
 export function nameOfValue(value: string): string {
   return value
     .replace(/(^|\s)-(?=\d)/, '$1minus ')
-    .split('.')
+    .split(/\.(?=\d)/)
     .map((part) => nameForFile(part))
     .join(',');
 }
