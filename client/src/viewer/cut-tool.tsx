@@ -2,7 +2,7 @@ import type { CutPlane, LengthUnit, ViewCut } from '@zorlen/workbench';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import { showNotice } from '../notice/state.ts';
 import { convertNumber, readNumber } from '../parameters/typed-number.ts';
-import { lengthIn } from './lengths.ts';
+import { lengthIn, showLength } from './lengths.ts';
 import type { ViewerState } from './state.ts';
 import type { ViewOptions } from './view-options.ts';
 
@@ -30,24 +30,22 @@ export function CutTool({ state: { options, view }, solids }: ToolProps) {
       {planes.map(([plane, axis, title]) => {
         const inPlane = planeCuts.filter((cut) => cut.plane === plane);
         const range = { min: solids.bounds.min[axis], max: solids.bounds.max[axis] };
-        if (inPlane.length === 0) {
+        // What stands before the eye goes, or the model would look as closed as before.
+        const add = () => {
           const offset = (range.min + range.max) / 2;
-          // What stands before the eye goes, or the model would look as closed as before.
-          const add = () => {
-            const isFlipped = view.value!.orbit.camera.position[axis] < offset;
-            options.cut({ kind: 'plane', plane, offset, isFlipped });
-          };
-          return (
-            <div key={plane} class="cut">
-              <Tick title={title} isOn={false} onChange={add} />
-            </div>
-          );
-        }
-        return inPlane.map((cut, index) => (
-          <PlaneCutRow
-            key={index === 0 ? plane : `${plane}-${index}`}
-            {...{ options, cut, title, range }}
-          />
+          const isFlipped = view.value!.orbit.camera.position[axis] < offset;
+          options.cut({ kind: 'plane', plane, offset, isFlipped });
+        };
+        // The box that is ticked stays in its row, and with it the focus.
+        return (inPlane.length > 0 ? inPlane : [undefined]).map((cut, index) => (
+          <div key={index === 0 ? plane : `${plane}-${index}`} class="cut">
+            <Tick
+              title={title}
+              isOn={cut !== undefined}
+              onChange={cut ? () => options.uncut(cut) : add}
+            />
+            {cut && <PlaneCutPlace {...{ options, cut, title, range }} />}
+          </div>
         ));
       })}
       {wedges.map((cut, index) => (
@@ -59,7 +57,7 @@ export function CutTool({ state: { options, view }, solids }: ToolProps) {
   );
 }
 
-interface PlaneCutRowProps {
+interface PlaneCutPlaceProps {
   readonly options: ViewOptions;
   readonly cut: PlaneCut;
   readonly title: string;
@@ -67,15 +65,15 @@ interface PlaneCutRowProps {
   readonly range: { readonly min: number; readonly max: number };
 }
 
-function PlaneCutRow({ options, cut, title, range: { min, max } }: PlaneCutRowProps) {
+function PlaneCutPlace({ options, cut, title, range: { min, max } }: PlaneCutPlaceProps) {
   const unit = options.settings.value['grid.unit'];
   const move = (offset: number) => options.cut({ ...cut, offset }, cut);
   return (
-    <div class="cut">
-      <Tick title={title} isOn onChange={() => options.uncut(cut)} />
+    <>
       <input
         type="range"
         aria-label={title}
+        aria-valuetext={showLength(unit, cut.offset)}
         min={min}
         max={max}
         step={(max - min) / 500}
@@ -103,7 +101,7 @@ function PlaneCutRow({ options, cut, title, range: { min, max } }: PlaneCutRowPr
       >
         Flip
       </button>
-    </div>
+    </>
   );
 }
 
