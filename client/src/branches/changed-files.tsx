@@ -4,6 +4,8 @@ import { nameOfFile } from '../project/revision-words.ts';
 export type ChangedFile = Pick<FileChange, 'path' | 'kind'>;
 
 const signs = { added: '+', modified: '·', deleted: '−' } as const;
+/** Screen readers leave most signs out. */
+const spoken = { added: 'added', modified: 'changed', deleted: 'deleted' } as const;
 
 const MAX_SHOWN = 8;
 
@@ -26,7 +28,12 @@ export function ChangedFiles({ files, words = 'That changes', none }: ChangedFil
       <li>{words}</li>
       {files.slice(0, MAX_SHOWN).map(({ path, kind }) => (
         <li key={path} class={kind}>
-          {signs[kind]} {nameOfFile(path)}
+          <div>
+            <span role="img" aria-label={spoken[kind]}>
+              {signs[kind]}
+            </span>{' '}
+            {nameOfFile(path)}
+          </div>
         </li>
       ))}
       {rest > 0 && <li>and {rest} more</li>}
