@@ -37,6 +37,7 @@ export {
   isAtOrBelow,
   joinRootedPath,
   parentPathOf,
+  spellingsOf,
   VirtualPathError,
 } from './rooted-path.ts';
 export { KeptLast, keptLastOf } from './kept-last.ts';

@@ -47,6 +47,11 @@ export function joinRootedPath(folder: string, name: string): string {
   return folder === '' ? name : `${folder}/${name}`;
 }
 
+/** The ways in which a disk may have the same name: what was packed on a Mac has the dots of an "ö" apart. */
+export function spellingsOf(path: string): string[] {
+  return [...new Set([path, path.normalize('NFC'), path.normalize('NFD')])];
+}
+
 /** Whether the path is the folder itself or lies below it. */
 export function isAtOrBelow(path: string, folder: string): boolean {
   return folder === '' || path === folder || path.startsWith(`${folder}/`);

@@ -1,4 +1,10 @@
-import { assertRootedPath, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
+import {
+  assertRootedPath,
+  joinRootedPath,
+  messageOf,
+  parentPathOf,
+  spellingsOf,
+} from '@zorlen/core';
 import type { RegisteredModule } from '@zorlen/runtime';
 import { otherPathsOfImport } from '@zorlen/runtime/bundling';
 import { compareWithLock, readBuiltinIdentity } from '../packages/builtin-version.ts';
@@ -155,7 +161,10 @@ export class BundlerSourceSession {
   ): Promise<FileSource | UnsupportedSource> {
     const { filesystem } = this.#options;
     const isAbsolute = specifier.startsWith('/'); // refused: it means the disk, not the project
-    const written = assertRootedPath(isAbsolute ? specifier : joinRootedPath(folder, specifier));
+    const spellings = spellingsOf(specifier).map((name) =>
+      assertRootedPath(isAbsolute ? name : joinRootedPath(folder, name)),
+    );
+    const written = await firstImportable(filesystem, spellings);
     const suffix = await suffixOf(filesystem, written);
     const path = written.slice(0, written.length - suffix.length);
 
@@ -318,12 +327,24 @@ function refuse(specifier: string, issue: PackageIssue): UnsupportedSource {
   return { kind: 'unsupported', id: specifier, message: issue.message, issue };
 }
 
+/** The first path at which an import finds something, or just the first one. */
+async function firstImportable(
+  filesystem: VmFileSystem,
+  [first = '', ...others]: readonly string[],
+): Promise<string> {
+  if (others.length === 0 || (await isImportable(filesystem, first))) return first;
+  for (const path of others) if (await isImportable(filesystem, path)) return path;
+  return first;
+}
+
 /** Folders and files may have a "?" or "#" in their own names, too. */
 async function suffixOf(filesystem: VmFileSystem, path: string): Promise<string> {
   const suffix = /[?#][^/]*$/.exec(path)?.[0] ?? '';
-  const isOfName =
-    suffix !== '' && (await firstFile(filesystem, [path, ...otherPathsOfImport(path)]));
-  return isOfName ? '' : suffix;
+  return suffix !== '' && (await isImportable(filesystem, path)) ? '' : suffix;
+}
+
+async function isImportable(filesystem: VmFileSystem, path: string): Promise<boolean> {
+  return (await firstFile(filesystem, [path, ...otherPathsOfImport(path)])) !== undefined;
 }
 
 function isUrl(text: string): boolean {

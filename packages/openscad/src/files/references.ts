@@ -1,4 +1,4 @@
-import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
+import { assertRootedPath, joinRootedPath, parentPathOf, spellingsOf } from '@zorlen/core';
 import { Tokenizer } from '../language/tokens.ts';
 
 /** What `import` and `surface` read. */
@@ -40,9 +40,9 @@ export function listReferences(source: string): References {
 export function candidatePaths(source: string, reference: string, model = source): string[] {
   const candidates = [parentPathOf(source), parentPathOf(model), ''].flatMap((folder) => {
     try {
-      return [
-        assertRootedPath(reference.startsWith('/') ? reference : joinRootedPath(folder, reference)),
-      ];
+      return spellingsOf(reference).map((name) =>
+        assertRootedPath(name.startsWith('/') ? name : joinRootedPath(folder, name)),
+      );
     } catch {
       return [];
     }

@@ -112,6 +112,15 @@ test('what a source says last of a parameter counts, until somebody chooses anot
   }
 });
 
+test('files that were packed on a Mac are found by the names that people type', async () => {
+  const { evaluate } = await start({
+    'a.scad': 'include <größe.scad>\ncube([width, 1, 1]);',
+    ['größe.scad'.normalize('NFD')]: 'width = 20;',
+  });
+  const handle = await evaluate('a.scad');
+  expect(handle.stats.volume).toBeCloseTo(20);
+});
+
 test('the picture of the evaluation is shown until another resolution or edges are wanted', async () => {
   const { evaluate, render, calls } = await start({
     'a.scad': 'cylinder(r = 5, h = 1);',

@@ -1,4 +1,10 @@
-import { assertRootedPath, joinRootedPath, parentPathOf, VirtualPathError } from '@zorlen/core';
+import {
+  assertRootedPath,
+  joinRootedPath,
+  parentPathOf,
+  spellingsOf,
+  VirtualPathError,
+} from '@zorlen/core';
 import { otherPathsOfImport } from '../../kernel-services/script-paths.ts';
 import type { LoadedKernel } from './kernel-binding.ts';
 
@@ -47,7 +53,8 @@ async function findScript(
   readScript: ReadScript,
 ): Promise<Script | undefined> {
   if (!/^\.{1,2}(?:\/|$)/.test(name)) return undefined;
-  for (const path of pathsOfImport(joinRootedPath(folder, name))) {
+  const spellings = spellingsOf(name).map((spelling) => joinRootedPath(folder, spelling));
+  for (const path of spellings.flatMap(pathsOfImport)) {
     const source = scriptName.test(path) ? await readScript(path) : undefined;
     if (source !== undefined) return { path, source };
   }
