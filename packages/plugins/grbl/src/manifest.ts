@@ -243,7 +243,7 @@ export function longMillManifest(
           requiredMembers: [],
           payloadSelection: 'single',
           technology: 'milling',
-          extensions: ['.nc', '.gcode', '.ngc', '.tap'],
+          extensions: ['.nc', '.gcode', '.ngc', '.tap', '.cnc'],
         },
       ],
       delivery: 'streamed',
