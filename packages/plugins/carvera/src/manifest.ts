@@ -29,7 +29,7 @@ export const carveraSubmissionConfiguration = defineConfiguration({
 });
 
 const axisChoices = [
-  { const: ['x', 'y', 'z'], title: 'X, Y and Z' },
+  { const: ['x', 'y', 'z'], title: 'X, Y and Z, with the tool on the stock' },
   { const: ['x', 'y'], title: 'X and Y' },
   { const: ['x'], title: 'X' },
   { const: ['y'], title: 'Y' },

@@ -33,7 +33,7 @@ export const grblSubmissionConfiguration = defineConfiguration({
 
 /** What people set to zero together, as forms offer it. */
 const axisChoices = [
-  { const: ['x', 'y', 'z'], title: 'X, Y and Z' },
+  { const: ['x', 'y', 'z'], title: 'X, Y and Z, with the bit on the stock' },
   { const: ['x', 'y'], title: 'X and Y' },
   { const: ['x'], title: 'X' },
   { const: ['y'], title: 'Y' },
