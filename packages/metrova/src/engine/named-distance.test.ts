@@ -35,6 +35,13 @@ test('measures between two named parts of an assembly', async () => {
     result: { status: 'complete', fact: { distance: expect.closeTo(7) } },
   });
 
+  const numbered = bytes.toString('latin1').replace("'1','bracket'", "'1','J1'");
+  for (const name of ['J1', 'bracket']) {
+    expect(await measure(name, 'ball', Buffer.from(numbered, 'latin1'))).toMatchObject({
+      result: { status: 'complete', fact: { distance: expect.closeTo(7) } },
+    });
+  }
+
   expect(await measure('bracket', 'lid')).toMatchObject({
     result: {
       code: 'invalid-selection',

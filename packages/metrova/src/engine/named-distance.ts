@@ -33,7 +33,10 @@ export async function measureNamedDistance({ id, source, occurrences }: NamedDis
   } catch (error) {
     return refused('unsupported-evidence', `The STEP file can’t be read. ${messageOf(error)}`);
   }
-  const paths = occurrences.map(({ name }) => namedPath(parts, name));
+  const paths = occurrences.map(({ name }) => {
+    const isInstance = parts.some(({ instanceName }) => instanceName === name);
+    return namedPath(isInstance ? parts : parts.map(asProduct), name);
+  });
   const missing = occurrences.find((_, index) => paths[index] === undefined);
   if (missing) {
     const names = parts.flatMap(({ instanceName }) => instanceName || []);
@@ -71,8 +74,15 @@ export function namedPath(rows: readonly OccurrenceRow[], name: string): string 
 }
 
 interface Part extends OccurrenceRow {
+  readonly productName: string | null;
   readonly shape: TopoDS_Shape;
 }
+
+/** Pictures of a STEP file name its parts so. What the assembly calls them may be another name, such as "J1". */
+const asProduct = ({ occurrencePath, productName }: Part): OccurrenceRow => ({
+  occurrencePath,
+  instanceName: productName,
+});
 
 /** Every part where the assembly has it, also those that consist of others. The whole assembly is no part. */
 function readParts(oc: SecondOcctBuild, bytes: Uint8Array): Part[] {
@@ -103,7 +113,9 @@ function readParts(oc: SecondOcctBuild, bytes: Uint8Array): Part[] {
     const components = new TDF_LabelSequence_1();
     XCAFDoc_ShapeTool.GetComponents(isReference ? product : label, components, false);
     if (location || components.Length() === 0) {
-      parts.push({ occurrencePath, instanceName: nameOf(oc, label), shape });
+      const instanceName = nameOf(oc, label);
+      const productName = isReference ? nameOf(oc, product) : instanceName;
+      parts.push({ occurrencePath, instanceName, productName, shape });
     }
     for (let index = 1; index <= components.Length(); index += 1) {
       visit(components.Value(index), occurrencePath, shape.Location_1());
