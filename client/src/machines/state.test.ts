@@ -61,10 +61,13 @@ test('a machine is found and added, takes what it is told, and is known again af
   expect(await state.apply(entryNow(), actionOf('bench.wave'), { times: 1 })).toBeUndefined();
   expect(state.refusals.value.size).toBe(0);
 
+  await state.apply(entryNow(), actionOf('bench.wave'), { times: 9 });
   const restarted = page.restartServices();
   await eventually(() => expect(entryNow().freshness).toBe('stale'));
+  expect(state.refusals.value.size).toBe(1);
   await restarted;
   await eventually(() => expect(entryNow().freshness).toBeUndefined());
+  await eventually(() => expect(state.refusals.value.size).toBe(0)); // such as "This machine is not connected."
   expect(await state.apply(entryNow(), actionOf('switch.set'), { on: false })).toBeUndefined();
   await state.remove(entryNow());
   await eventually(() => expect(state.machines.value).toEqual([]));

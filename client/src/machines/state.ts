@@ -1,4 +1,4 @@
-import { computed, signal } from '@preact/signals';
+import { computed, effect, signal, untracked } from '@preact/signals';
 import { codeOf, isEqual, randomUuid, type JsonObject } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
 import {
@@ -26,6 +26,7 @@ import { readPrintSettings, savePrintSettings, type PrintSettings } from './prin
 import { recheckWaitingJobs } from './rechecks.ts';
 import { MachineSteps } from './steps.ts';
 import { MachineStops } from './stops.ts';
+import { isOutOfSight } from './words.ts';
 
 const OWNED_MILLISECONDS = 10_000;
 
@@ -142,6 +143,7 @@ export class MachinesState {
       attempt: (machineId, task) => this.#attempt(machineId, task),
     });
     scope.own(recheckWaitingJobs(this.jobs, this.machines));
+    scope.own(this.#forgetOldRefusals());
     scope.own(
       tellFailures(this.jobs.jobs, (id) => {
         const { value: entries } = this.entries;
@@ -376,6 +378,18 @@ export class MachinesState {
     const refusal = typeof outcome === 'string' ? outcome : undefined;
     this.#tell(machineId, refusal);
     return refusal;
+  }
+
+  /** Most that isn't done while a machine is out of sight is refused for just that, which is wrong once it is back. */
+  #forgetOldRefusals(): () => void {
+    let away: readonly string[] = [];
+    return effect(() => {
+      const { value: entries = new Map<string, MachineDirectoryEntry>() } = this.entries;
+      const isAway = (id: string) => isOutOfSight(entries.get(id)!);
+      const back = away.filter((id) => entries.has(id) && !isAway(id));
+      away = [...entries.keys()].filter(isAway);
+      untracked(() => back.forEach((id) => this.#tell(id, undefined)));
+    });
   }
 
   #tell(machineId: string, refusal: string | undefined): void {
