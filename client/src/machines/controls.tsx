@@ -171,7 +171,7 @@ async function applyOnceSure(
   const isSure =
     !endsPrint ||
     (await askToConfirm({
-      title: 'End this print for good?',
+      title: `End the print on ${entry.name} for good?`,
       detail: 'It can’t be taken up again.',
       action: 'End the print',
       refusal: 'Keep the print',
