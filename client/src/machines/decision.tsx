@@ -89,10 +89,20 @@ export function Decision({ job, entry, state }: JobProps) {
         >
           {isBlocked ? 'Check again' : `${verb} ${entry.name}`}
         </button>
-        <button type="button" onClick={() => void state.jobs.withdraw(job)}>
-          Withdraw
-        </button>
+        <Withdraw job={job} state={state} />
       </footer>
     </>
+  );
+}
+
+export function Withdraw({ job, state }: Pick<JobProps, 'job' | 'state'>) {
+  return (
+    <button
+      type="button"
+      // The second click of a double click meets the next program, which has moved up.
+      onClick={({ detail }) => void (detail < 2 && state.jobs.withdraw(job))}
+    >
+      Withdraw
+    </button>
   );
 }

@@ -3,7 +3,7 @@ import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtim
 import { isProgram } from '../program/names.ts';
 import { shownProject } from '../project/shown-project.ts';
 import { openJobs } from './attention.ts';
-import { Decision } from './decision.tsx';
+import { Decision, Withdraw } from './decision.tsx';
 import { filamentsOf, slotsOf, wordsOfSlot } from './filaments.ts';
 import { NewJob } from './new-job.tsx';
 import { Outdated } from './outdated.tsx';
@@ -83,11 +83,7 @@ function Job({ job, entry, state }: JobProps) {
       {isWaiting && <Outdated job={job} entry={entry} state={state} />}
       <LookThrough job={job} state={state} />
       {isWaiting && <Decision job={job} entry={entry} state={state} />}
-      {job.state === 'awaiting-start' && (
-        <button type="button" onClick={() => void state.jobs.withdraw(job)}>
-          Withdraw
-        </button>
-      )}
+      {job.state === 'awaiting-start' && <Withdraw job={job} state={state} />}
     </article>
   );
 }
