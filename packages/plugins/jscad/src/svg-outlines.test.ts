@@ -1,0 +1,16 @@
+import { geometries, maths } from '@jscad/modeling';
+import { expect, test } from 'vitest';
+import { read } from './required-files.ts';
+
+test.each([
+  ['a square with exponents', '<path d="m 10,10 20,1e-5 -1.5e-6,20 -20,0 z"/>', 400],
+  ['a circle whose flags touch', '<path d="M5 30a10 10 0 0120 0 10 10 0 01-20 0z"/>', 312],
+  ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', 2000],
+  ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", 1375],
+])('%s is a closed outline of its size', (_, shape, area) => {
+  const svg = `<svg viewBox="0 0 90 60" width="90mm" height="60mm">${shape}</svg>`;
+  const [outline] = read('a.svg', svg) as geometries.path2.Path2[];
+  expect(outline!.isClosed).toBe(true);
+  const size = Math.abs(maths.utils.area(geometries.path2.toPoints(outline!)));
+  expect(size / area).toBeCloseTo(1, 3);
+});
