@@ -24,10 +24,17 @@ test('a person returns to an earlier point, works on a branch, merges it and dec
 
   await app.click('#saved-state');
   await app.click('#history li:nth-child(2) .revision');
+  await app.until(`document.querySelector('.return-here button:enabled')`);
+  await app.inPage(`document.querySelector('.return-here button').focus()`);
   await app.press('.return-here', 'Return to this point');
   await expect.poll(read).toBe('first');
+  await app.until(`document.querySelector('#notice button')`);
+  await app.inPage(`document.querySelector('#notice button').focus()`);
   await app.press('#notice', 'Undo restore');
   await expect.poll(read).toBe('second');
+  // The notice is gone, and whoever pressed its button by keyboard goes on where they were.
+  await app.until(`document.activeElement.closest('.dv-content-container')
+    ?.contains(document.querySelector('.return-here'))`);
 
   await app.press('[role=menu]', 'Branches');
   await app.press('#branches', 'New branch');

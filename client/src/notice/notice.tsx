@@ -9,8 +9,16 @@ export function NoticeBar() {
   const { message, actions = [] } = notice.value ?? {};
   const bar = useRef<HTMLDivElement>(null);
   const isAbove = useSignal(false);
+  /** Where the focus was when the notice came. */
+  const origin = useRef<Element | null>(null);
+  const leave = () => {
+    const isInside = bar.current!.contains(document.activeElement);
+    if (isInside && origin.current instanceof HTMLElement) origin.current.focus();
+    closeNotice();
+  };
   useEffect(() => {
     if (!message) return undefined;
+    if (!bar.current!.contains(document.activeElement)) origin.current = document.activeElement;
     /** Whoever works by keyboard has to see what has the focus. */
     const stepAside = () => {
       const { activeElement: focused } = document;
@@ -37,14 +45,14 @@ export function NoticeBar() {
               key={title}
               onMouseDown={keepFocus}
               onClick={() => {
-                closeNotice();
+                leave();
                 run();
               }}
             >
               {title}
             </button>
           ))}
-          <button type="button" onMouseDown={keepFocus} onClick={closeNotice}>
+          <button type="button" onMouseDown={keepFocus} onClick={leave}>
             Close
           </button>
         </>
