@@ -10,24 +10,43 @@ const MAX_LISTED = 3;
 
 type Change = Pick<FileChange, 'path' | 'kind'>;
 
-/** What people call the files that changed. A model and its saved values are one thing to them. */
+/** The files of a change by the paths that people know. A model and its saved values are one thing to them. */
+export interface ChangedPaths {
+  readonly paths: readonly string[];
+  readonly deleted: ReadonlySet<string>;
+  readonly count: number;
+}
+
+/** What people call the files that changed. */
 export function changedFilesOf(changes: readonly Change[]): ChangedFiles {
+  const changed = changedPathsOf(changes);
+  return nameChanges([changed])[0]!;
+}
+
+export function changedPathsOf(changes: readonly Change[]): ChangedPaths {
   const subjects = new Map<string, boolean>(); // by their paths, whether they were deleted
   for (const { path, kind } of changes) {
     const model = modelOfRecord(path);
     if (model === undefined) subjects.set(path, kind === 'deleted');
     else if (!subjects.has(model)) subjects.set(model, false);
   }
-  const paths = [...subjects.keys()];
-  const alike = Map.groupBy(paths, shortNameOf);
-  const names = paths.slice(0, MAX_NAMES).map((path) => {
-    const others = alike.get(shortNameOf(path))!.filter((other) => other !== path);
-    const isSameFile = (other: string) => fileNameOf(other) === fileNameOf(path);
-    const name =
-      others.length === 0 ? shortNameOf(path) : others.some(isSameFile) ? path : fileNameOf(path);
-    return subjects.get(path) ? `${name} (deleted)` : name;
-  });
-  return { names, count: paths.length };
+  const paths = [...subjects.keys()].slice(0, MAX_NAMES);
+  const deleted = new Set(paths.filter((path) => subjects.get(path)));
+  return { paths, deleted, count: subjects.size };
+}
+
+/** Names the files of changes that are listed together: each file has one name there, and no two have the same. */
+export function nameChanges(changes: readonly ChangedPaths[]): ChangedFiles[] {
+  const all = new Set(changes.flatMap(({ paths }) => paths));
+  const [alike, alikeWithEnding] = [shortNameOf, fileNameOf].map((name) => Map.groupBy(all, name));
+  const nameOf = (path: string) => {
+    if (alike!.get(shortNameOf(path))!.length === 1) return shortNameOf(path);
+    return alikeWithEnding!.get(fileNameOf(path))!.length === 1 ? fileNameOf(path) : path;
+  };
+  return changes.map(({ paths, deleted, count }) => ({
+    names: paths.map((path) => (deleted.has(path) ? `${nameOf(path)} (deleted)` : nameOf(path))),
+    count,
+  }));
 }
 
 /** Such as "foot, shade" or "foot and 11 more". */

@@ -1,7 +1,7 @@
 import type { GraphRow, RevisionGraph, RevisionRow } from '../contract/history.ts';
 import type { NamedHead, RevisionEntry, RevisionPort } from '../contract/port.ts';
 import { isReservedBranchName, trunk } from './branches.ts';
-import { changedFilesOf } from '../channel/changed-files.ts';
+import { changedPathsOf, nameChanges } from '../channel/changed-files.ts';
 import { findRevisions, type Wanted } from './finding.ts';
 import { firstParentChain, knownNumberOf, numbersOn, pageOf, type LogPage } from './numbers.ts';
 import { rowsOf } from './rows.ts';
@@ -43,11 +43,12 @@ export async function searchHistory(
   const numbers = await numbersOn(port, head, entries);
   const page = found.map(({ entry }) => entry);
   const rows = await rowsOf(port, page, numbers);
+  const names = nameChanges(found.map(({ changes = [] }) => changedPathsOf(changes)));
   return rows.map((row, index) => {
     const { changes = [] } = found[index]!;
     if (changes.length === 0) return row;
     const pathThen = options.path !== undefined && { path: changes[0]!.path };
-    return { ...row, changed: changedFilesOf(changes), ...pathThen };
+    return { ...row, changed: names[index]!, ...pathThen };
   });
 }
 

@@ -1,11 +1,6 @@
 import { projectIdentityPath } from '@zorlen/project';
-import { changedFilesOf } from '../channel/changed-files.ts';
-import type {
-  ChangedFiles,
-  RevisionRow,
-  RevisionVersion,
-  RevisionWho,
-} from '../contract/history.ts';
+import { changedPathsOf, nameChanges, type ChangedPaths } from '../channel/changed-files.ts';
+import type { RevisionRow, RevisionVersion, RevisionWho } from '../contract/history.ts';
 import type { RevisionEntry, RevisionPort } from '../contract/port.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import { revisionCommitMessage } from '../objects/trailer.ts';
@@ -21,9 +16,12 @@ export async function rowsOf(
 ): Promise<RevisionRow[]> {
   const [tags, changes] = await Promise.all([port.listTags(), changesOf(port, page)]);
   const versions = Map.groupBy(tags, ({ revisionId }) => revisionId);
+  const named = nameChanges([...changes.values()].map(({ changed }) => changed));
+  const names = new Map([...changes.keys()].map((id, index) => [id, named[index]!]));
   return page.map((entry) => {
     const row = rowOf(entry, numbers.get(entry.id), versions.get(entry.id));
-    const { changed, isOwn } = changes.get(entry.id) ?? {};
+    const changed = names.get(entry.id);
+    const isOwn = changes.get(entry.id)?.isOwn;
     return {
       ...row,
       ...(changed && changed.count > 0 && { changed }),
@@ -102,7 +100,7 @@ const generatedSetupPaths: ReadonlySet<string> = new Set([
 ]);
 
 interface RevisionChanges {
-  readonly changed: ChangedFiles;
+  readonly changed: ChangedPaths;
   /** Nothing but the application's own files changed. */
   readonly isOwn: boolean;
 }
@@ -120,7 +118,7 @@ async function changesOf(
   for (const id of unknown) {
     const files = changes.get(id) ?? [];
     const isOwn = files.length > 0 && files.every(({ path }) => generatedSetupPaths.has(path));
-    const found = { changed: changedFilesOf(files), isOwn };
+    const found = { changed: changedPathsOf(files), isOwn };
     known.set(id, found);
     remember(knownChanges, id, found);
   }

@@ -79,6 +79,29 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
   ).toMatchObject({ message: 'There is a folder called gear.step now. Rename it first.' });
 });
 
+test('tells models apart that share a name but for their language or folder', async () => {
+  const project = await openWorkedProject(undefined, { 'notes.md': 'one' });
+  for (const path of ['lid.scad', 'lid.replicad.ts', 'jar/main.ts', 'box/main.ts', 'rim.ts']) {
+    project.write(path, 'width = 60;');
+    await project.save();
+  }
+  project.write('.qiv/parameters/lid.scad.json', '{}');
+  await project.save();
+
+  const rows = (await project.ask({ type: 'history' })) as RevisionRow[];
+  expect(rows.slice(0, 6).map(({ changed }) => changed?.names)).toEqual([
+    ['lid.scad'],
+    ['rim'],
+    ['box/main.ts'],
+    ['jar/main.ts'],
+    ['lid.replicad.ts'],
+    ['lid.scad'],
+  ]);
+  expect(await project.ask({ type: 'lastChange' })).toMatchObject({
+    changed: { names: ['lid.scad'] },
+  });
+});
+
 test('shows texts of any encoding, and tells what they don’t show', async () => {
   const inUtf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le');
   const project = await openWorkedProject(undefined, { 'run.sh': 'go\n' });
