@@ -2,6 +2,8 @@ import { useSignal } from '@preact/signals';
 import { useEffect, useMemo } from 'preact/hooks';
 import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
+import { readRecord } from '../model/read-record.ts';
+import { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { Viewer } from '../viewer/panel.tsx';
@@ -41,6 +43,7 @@ export function ModelInFolder(props: ModelInFolderProps) {
       const context = { projectRoot: folder.root, computeMode: 'durable' } as const;
       const builder = new ModelBuilder(context, undefined);
       const model = new OpenModel(path, { source: { path } }, builder);
+      void showValues(model, folder.root, scope);
       shown.close = () => {
         viewer.show(undefined);
         model.close();
@@ -57,4 +60,11 @@ export function ModelInFolder(props: ModelInFolderProps) {
     });
   }, [path, viewer, scope, ...values]);
   return <Viewer state={viewer} openPlace={openPlace} hint={hint.value} />;
+}
+
+/** Exports are called after the group of values that is in force there. */
+async function showValues(model: OpenModel, root: string, scope: Scope): Promise<void> {
+  const reading = scope.open();
+  model.parameters.showRecord(await readRecord(new Project(root, reading), model.path));
+  reading.close();
 }

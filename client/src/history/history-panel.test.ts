@@ -1,5 +1,5 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
@@ -92,17 +92,23 @@ test('a point that changed several scripts tells whose picture it has, and shows
   const cube = (size: number) =>
     `const { primitives } = require('@jscad/modeling');
     module.exports = { main: () => primitives.cube({ size: ${size} }) };`;
+  const record = join(folder, '.qiv/parameters/wide.js.json');
+  mkdirSync(dirname(record), { recursive: true });
+  writeFileSync(record, '{"activeGroup": "Café", "groups": {"Café": {"values": {}}}}');
+  await expect.poll(() => git('ls-files'), rarely).toContain('wide.js.json');
   writeFileSync(join(folder, 'small.js'), cube(4));
   writeFileSync(join(folder, 'wide.js'), cube(6));
-  await expect.poll(() => git('ls-files'), rarely).toContain('wide.js');
   await app.click('#saved-state');
-  await app.until(`document.querySelector('#history .title')?.textContent.includes('wide')`);
+  await app.until(`document.querySelector('#history .title')?.textContent === 'small, wide'`);
   await app.click('#history .revision');
   const words = `document.querySelector('#earlier aside')?.textContent`;
   await app.until(`${words}?.includes('The picture shows plate.scad.')`);
   await app.press('#earlier ul', 'wide.js new');
   await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('6 × 6 × 6')`);
   expect(await app.inPage(words)).not.toContain('The picture shows');
+  await app.press('#earlier .formats', 'STL');
+  const status = `document.querySelector('#earlier .status')?.textContent`;
+  await app.until(`${status}?.includes('Saved wide-café.stl')`);
 });
 
 test('a restore can be undone until something else changes, and isn’t offered any longer', async () => {

@@ -1,10 +1,5 @@
-import { isNotFoundError, parentPathOf } from '@zorlen/core';
-import {
-  defaultParameterRecord,
-  parameterEntryPath,
-  requireParameterRecord,
-} from '@zorlen/parameters';
-import type { ParameterRecord } from '@zorlen/types';
+import { parentPathOf } from '@zorlen/core';
+import { parameterEntryPath } from '@zorlen/parameters';
 import { keptInputUnits, moveInputUnits } from '../parameters/input-units.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
 import type { Project } from '../project/project.ts';
@@ -14,6 +9,7 @@ import { followFormerPath } from './former-path.ts';
 import { KeptPicture } from './kept-picture.ts';
 import { ModelBuilder } from './model-builder.ts';
 import { OpenModel, type SavedValues } from './open-model.ts';
+import { readRecord } from './read-record.ts';
 
 interface Use {
   readonly model: OpenModel;
@@ -112,14 +108,4 @@ async function takeRecord(project: Project, from: string, to: string): Promise<v
   const [receipt] = await files.applyBatch([move]);
   if (receipt?.outcome !== 'applied') throw receipt?.error;
   moveInputUnits(project.root, from, to);
-}
-
-/** Returns undefined for a record that can't be read. */
-async function readRecord(project: Project, entry: string): Promise<ParameterRecord | undefined> {
-  try {
-    const files = await project.files;
-    return requireParameterRecord(await files.readFile(parameterEntryPath(entry)));
-  } catch (error) {
-    return isNotFoundError(error) ? defaultParameterRecord : undefined;
-  }
 }
