@@ -20,16 +20,22 @@ function channelsOf(color: string | undefined): number[] | undefined {
   return digits?.match(/../g)?.map((pair) => Number.parseInt(pair, 16));
 }
 
-/** Of the slots with the same material as the given one, that of the likest colour; of equals, the first. */
-export function likestSlot(
+/**
+ * The slot for a model of one colour: that of the likest colour among those with the same material. What is in use stays
+ * unless another one is far likelier, since many colour a model for its looks alone.
+ */
+export function slotForColor(
   color: string,
-  given: LoadedSlot,
+  { loaded, isInUse }: { readonly loaded: LoadedSlot; readonly isInUse: boolean },
   machine: MachineDirectoryEntry,
 ): LoadedSlot {
   const distanceOf = (slot: LoadedSlot) => colorDistance(color, slot.color) ?? Infinity;
-  return observedSlots(machine)
-    .filter((slot) => !isExternal(slot) && slot.materialId === given.materialId)
-    .reduce((best, slot) => (distanceOf(slot) < distanceOf(best) ? slot : best), given);
+  const likest = observedSlots(machine)
+    .filter((slot) => !isExternal(slot) && slot.materialId === loaded.materialId)
+    .reduce((best, slot) => (distanceOf(slot) < distanceOf(best) ? slot : best), loaded);
+  const own = colorDistance(color, loaded.color);
+  const isFarLikelier = own !== undefined && distanceOf(likest) < own / 4; // squares: half as far
+  return isInUse && !isFarLikelier ? loaded : likest;
 }
 
 /** Fewer spools are loaded than a model has colours. */

@@ -158,7 +158,8 @@ test.for([
   ['#202020', undefined, 1],
   ['#fafafa', undefined, 0],
   [undefined, undefined, 0],
-  ['#202020', 'a1', 0], // nobody has to change the filament for a colour
+  ['#202020', 'a1', 1],
+  ['#0000ff', 'a1', 0], // black is hardly likelier than white
 ] as const)(
   'a %s model is printed with %s in the nozzle from tray %i',
   async ([color, current, tray]) => {

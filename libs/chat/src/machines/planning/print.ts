@@ -3,7 +3,7 @@ import { fffProcessOf, type MachineDirectoryEntry } from '@zorlen/runtime/machin
 import { artifactReference, summarize } from './program.ts';
 import type { JobPlan, PlanningDependencies, PlanTarget, PlanWarning } from './plan.ts';
 import type { AppliedChoices, MachinePreferences, SlicingPreferences } from './preferences.ts';
-import { likestSlot, mapFilaments } from './filaments.ts';
+import { mapFilaments, slotForColor } from './filaments.ts';
 import { asksFor, chosenSetup, type ChosenSetup, type LoadedSlot } from './setup.ts';
 
 /** The exports that make what a machine takes, by the ending of its programs. */
@@ -163,15 +163,12 @@ function withFilaments(
   return { ...preferences, applied: { ...applied, ...(isAny && { filaments: saved }) } };
 }
 
-/**
- * One filament comes from what is loaded, or from the spool of the likest colour while the nozzle is empty. Each colour of
- * several needs a slot of its own.
- */
+/** Each colour of several needs a slot of its own. A slot that the person has saved is for all that have one colour. */
 function slotsOf(
   colors: unknown,
   {
     machine,
-    setup: { loaded, isAnySlot },
+    setup: { loaded, loadedAs },
     preferences,
     isModelsOwn,
   }: {
@@ -184,8 +181,10 @@ function slotsOf(
 ): readonly LoadedSlot[] {
   if (!loaded) return [];
   if (!Array.isArray(colors) || colors.length < 2) {
-    const [color] = Array.isArray(colors) && isAnySlot && isModelsOwn ? colors.map(String) : [];
-    return [color === undefined ? loaded : likestSlot(color, loaded, machine)];
+    const [color] = Array.isArray(colors) ? colors.map(String) : [];
+    const isGiven = color === undefined || !isModelsOwn || loadedAs === 'saved';
+    const isInUse = loadedAs === 'in-use';
+    return [isGiven ? loaded : slotForColor(color, { loaded, isInUse }, machine)];
   }
   const { materialId } = loaded;
   const slotsByColor = preferences?.material?.slotsByColor;

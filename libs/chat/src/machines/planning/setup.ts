@@ -111,8 +111,8 @@ export function asksFor({ descriptor }: MachineDirectoryEntry, name: string): bo
 export interface ChosenSetup {
   readonly plate: string | undefined;
   readonly loaded: LoadedSlot | undefined;
-  /** Whether `loaded` is only the first slot: nothing is in use, and the person has saved none. */
-  readonly isAnySlot: boolean;
+  /** Why it is `loaded`: the person has saved that slot, it is in use, or it is just the first one. */
+  readonly loadedAs: 'saved' | 'in-use' | 'first';
   /** The values of the job's form, for the slots of the program's filaments in their order. */
   readonly configure: (slots: readonly LoadedSlot[]) => JsonObject;
 }
@@ -131,9 +131,9 @@ export function chosenSetup(
   const { name, descriptor } = machine;
   const saved = preferences?.material?.defaultSlot;
   const observed = observedSlots(machine);
-  const known =
-    observed.find(({ tray }) => saved !== undefined && tray === saved) ?? slotInUse(machine);
-  const loaded = known ?? observed[0];
+  const savedSlot = observed.find(({ tray }) => saved !== undefined && tray === saved);
+  const inUse = slotInUse(machine);
+  const loaded = savedSlot ?? inUse ?? observed[0];
   if (!loaded && materialSystemOf(machine)) {
     throw new Error(`No material is loaded in ${name}; load one, then ask again.`);
   }
@@ -148,7 +148,7 @@ export function chosenSetup(
   return {
     plate,
     loaded,
-    isAnySlot: known === undefined,
+    loadedAs: savedSlot ? 'saved' : inUse ? 'in-use' : 'first',
     configure(slots) {
       const values = {
         bedLeveling,
