@@ -36,7 +36,8 @@ function copy(shapes: unknown): unknown {
 
 function deserialize(path: string, content: string | Uint8Array): unknown {
   const format = extname(path).slice(1).toLowerCase();
-  const reader = require(`@jscad/${format}-deserializer`) as Deserializer;
+  const readerName = `@jscad/${format}-deserializer`;
+  const reader = require(readerName) as Deserializer;
   try {
     const readOne = (readable: string | Uint8Array) =>
       reader.deserialize({ filename: path, output: 'geometry' }, readable);
@@ -51,6 +52,8 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
     // Models take single parts of an assembly, which may touch.
     return shapes.flatMap((shape) => settleSolids(modeling, [shape]));
   } catch (error) {
+    // After an error, the reader of SVG files would go on with the same drawing, whichever it gets next.
+    delete require.cache[require.resolve(readerName)];
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
 }

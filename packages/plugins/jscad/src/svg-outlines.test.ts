@@ -14,3 +14,10 @@ test.each([
   const size = Math.abs(maths.utils.area(geometries.path2.toPoints(outline!)));
   expect(size / area).toBeCloseTo(1, 3);
 });
+
+test('a drawing can be read after one that cannot', () => {
+  const drawn = (data: string) =>
+    read('a.svg', `<svg viewBox="0 0 9 9" width="9mm" height="9mm"><path d="${data}"/></svg>`);
+  expect(() => drawn('M1 1h5v5h-5v-5l3 3')).toThrow('Path closed itself');
+  expect(drawn('M1 1h5v5z')).toHaveLength(1);
+});
