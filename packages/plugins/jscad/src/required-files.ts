@@ -5,6 +5,7 @@ import { isStlText, plainStl } from '@zorlen/gltf';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
 import { plainOutlines } from './svg-outlines.ts';
+import { plainSize } from './svg-size.ts';
 import { plainTransforms } from './svg-transforms.ts';
 
 interface Deserializer {
@@ -45,7 +46,7 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
     const shapes =
       format === 'stl'
         ? solidsOf(content).flatMap(readOne)
-        : readOne(isSvg ? plainOutlines(plainTransforms(content)) : content);
+        : readOne(isSvg ? plainSize(plainOutlines(plainTransforms(content))) : content);
     if (!Array.isArray(shapes)) return shapes;
     const modeling = require('@jscad/modeling') as Modeling;
     if (format === 'stl') return settleSolids(modeling, shapes);

@@ -1,0 +1,29 @@
+const rootTag = /<svg\s[^>]*>/;
+
+/**
+ * Gives a drawing a width and a height of its own shape, as large as fits into the written ones: the library's reader
+ * stretches it to these, and takes one that is missing for another size.
+ */
+export function plainSize(svg: string): string {
+  return svg.replace(rootTag, (tag) => {
+    const valueOf = (name: string) =>
+      new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)["']`).exec(tag)?.[1]?.trim();
+    const [, , ...sides] = (valueOf('viewBox') ?? '').split(/[\s,]+/).map(Number);
+    const [boxWidth = 0, boxHeight = 0] = sides;
+    const isStretched = valueOf('preserveAspectRatio') === 'none';
+    if (isStretched || !(boxWidth > 0 && boxHeight > 0)) return tag;
+    const lengths = ['width', 'height'].flatMap((name, index) => {
+      const written = valueOf(name);
+      if (written === undefined) return [];
+      const [, length, unit] = /^(\d*\.?\d+)([a-z]*)$/i.exec(written) ?? [];
+      return { scale: Number(length) / sides[index]!, unit };
+    });
+    const [first, second = first] = lengths;
+    if (first?.unit === undefined || first.unit !== second!.unit) return tag;
+    const scale = Math.min(first.scale, second!.scale);
+    const size = `width="${boxWidth * scale}${first.unit}" height="${boxHeight * scale}${first.unit}"`;
+    return tag
+      .replaceAll(/\s(?:width|height)\s*=\s*(?:"[^"]*"|'[^']*')/g, '')
+      .replace('<svg', `<svg ${size}`);
+  });
+}
