@@ -37,6 +37,15 @@ test('an assembly whose parts overlap is cut out whole, and can be drilled', () 
   const drill = makeBox([2, 2, 0], [3.5, 3.5, 9]);
   expect(measureVolume(createAssembly().cut(drill))).toBeCloseTo(54 - 6.75 - 0.75);
   expect(measureVolume(createAssembly().intersect(drill))).toBeCloseTo(6.75 + 0.75);
+
+  const row = compoundShapes(
+    Array.from({ length: 20 }, (_, at) => makeBox([at, 0, 0], [at + 1, 1, 1])),
+  );
+  const wallAt = (x: number) => makeBox([x, -1, -1], [x + 1, 2, 2]);
+  expect([4.5, 20].map((x) => measureVolume(wallAt(x).intersect(row)))).toEqual([
+    expect.closeTo(1),
+    0,
+  ]);
 });
 
 test.for([

@@ -31,7 +31,8 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     const glues = { none: undefined, commonFace: BOPAlgo_GlueShift, sameFace: BOPAlgo_GlueFull };
     const glue = glues[optimisation ?? 'none'];
     using pieces = new DisposableStack();
-    const tools = kind === 'fuse' || glue !== undefined ? [tool] : piecesOf(tool, pieces);
+    const solids = kind === 'fuse' || glue !== undefined ? [tool] : piecesOf(tool, pieces);
+    const tools = kind === 'common' && solids.length > 1 ? crossedBy(oc, shape, solids) : solids;
     const combined = combineSolids(oc, kind, shape, tools, {
       glue,
       // One after the other, several tools would leave only what all of them have in common.
@@ -60,6 +61,37 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     const isTouched = (box: Box, index: number) =>
       boxes.slice(index + 1).some((other) => !areApart(box, other, 0));
     return boxes.some(isTouched) ? solids : [tool];
+  }
+
+  /**
+   * The solids that have something in common with the shape. To intersect it with all parts of an assembly at once takes
+   * long, and few of them are in the way of a case. Where many are, they are all left in, since asking takes long, too.
+   */
+  function crossedBy(
+    oc: OpenCascadeInstance,
+    shape: TopoDS_Shape,
+    solids: readonly TopoDS_Shape[],
+  ): readonly TopoDS_Shape[] {
+    if (Array.from(explore(library, shape, 'solids')).length > 1) return solids; // it would be less sure
+    const box = boxAround(library, [shape]);
+    const crossed: TopoDS_Shape[] = [];
+    for (const solid of solids) {
+      if (crossed.length > solids.length / 10) return solids;
+      if (!areApart(box, boxAround(library, [solid]), 0) && hasCommon(oc, shape, solid)) {
+        crossed.push(solid);
+      }
+    }
+    return crossed;
+  }
+
+  function hasCommon(oc: OpenCascadeInstance, shape: TopoDS_Shape, solid: TopoDS_Shape): boolean {
+    try {
+      using common = combineSolids(oc, 'common', shape, [solid], { onlyOnce: true });
+      using result = common.shape;
+      return explore(library, result, 'solids').some(() => true);
+    } catch {
+      return true; // it isn't sure
+    }
   }
 
   /** Where the parts of an assembly overlap, OpenCascade fails to change them together. */
