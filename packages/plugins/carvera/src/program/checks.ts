@@ -22,7 +22,11 @@ export function checksFor(
     idleCheck(mill),
     dialectCheck(program),
     travel,
-    ...overlookedZero(workOffset, mill.facts.workOffset),
+    ...overlookedZero({
+      chosen: workOffset,
+      used: mill.facts.workOffset,
+      ofProgram: program.workOffsets,
+    }),
   ];
   // Whoever has yet to set the zero lowers the tool for that, so its height isn't judged from there.
   const isZeroWrong = travel.state === 'blocked';

@@ -82,6 +82,12 @@ export abstract class GrblReadings {
     return this.state.workOffset;
   }
 
+  /** From which people worked last: the end of a program and a reset choose the first one again. */
+  get usedOffset(): WorkOffset {
+    const { workOffset, chosenOffset } = this.state;
+    return workOffset === 'G54' ? chosenOffset : workOffset;
+  }
+
   get offsets(): ReadonlyMap<string, GrblAxes> {
     return this.state.offsets;
   }

@@ -38,7 +38,11 @@ export async function prepareJob(
   const checks = [
     ...grblChecks(controller),
     ...programChecks,
-    ...overlookedZero(workOffset, controller.workOffset),
+    ...overlookedZero({
+      chosen: workOffset,
+      used: controller.usedOffset,
+      ofProgram: program.workOffsets.map(({ name }) => name),
+    }),
     ...bitCheck(controller, program, zero), // before anybody is asked to move the bit above another stock
     ...fittedBitChecks(controller, program),
     idleCheck(controller),

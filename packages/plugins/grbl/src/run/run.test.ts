@@ -387,17 +387,29 @@ test('a job is prepared with what stands against it', async () => {
   assert.ok(!unset.includes('bit blocked'), 'who lowers the bit to set the zero needn’t raise it');
 });
 
-test('whoever has chosen another zero at the machine is told that the program runs from the usual one', async () => {
+test('whoever worked from another zero is told that the program runs from the usual one', async () => {
   const shop = await openReadyWorkshop();
-  const warningOf = async (workOffset: string) => {
-    const prepared = await shop.prepare('G0X1Y1', { workOffset });
+  const warningOf = async (workOffset: string, program = 'G0X1Y1') => {
+    const prepared = await shop.prepare(program, { workOffset });
     assert(prepared.status !== 'refused');
     return prepared.checks.find(({ id }) => id === 'overlooked-zero')?.detail;
   };
   assert.equal(await warningOf('G54'), undefined);
   await shop.use('motion:offset.select', { workOffset: 'G55' });
-  assert.match((await warningOf('G54')) ?? '', /set to the G55 zero, .* runs from that of G54\.$/);
+  const overlooked = /^The G55 zero was used last, .* runs from that of G54\.$/;
+  assert.match((await warningOf('G54')) ?? '', overlooked);
   assert.equal(await warningOf('G55'), undefined);
+  assert.equal(await warningOf('G54', 'G55\nG0X1Y1'), undefined, 'the program chooses it itself');
+
+  await shop.use('motion:offset.select', { workOffset: 'G54' });
+  assert.equal(await warningOf('G54'), undefined);
+  shop.grbl.offsets.set('G55', zero);
+  await shop.load('G0X1Y1\nM30', { workOffset: 'G55' });
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  await shop.untilRun('completed');
+  assert.equal(shop.grbl.active, 'G54');
+  assert.match((await warningOf('G54')) ?? '', overlooked);
 });
 
 test('after a bit change, what the checks say finds the height of the program’s own stock among two', async () => {

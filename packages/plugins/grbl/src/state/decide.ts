@@ -47,7 +47,11 @@ export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
       return become({ ...zeroed, tool: event.tool, isBitUnsure: false });
     }
     case 'offsetSelected':
-      return become({ ...state, workOffset: event.workOffset });
+      return become({
+        ...state,
+        workOffset: event.workOffset,
+        chosenOffset: event.workOffset,
+      });
     case 'offsetsChanged':
       return become({ ...state, offsetRevision: state.offsetRevision + 1 });
     case 'zeroFound': {

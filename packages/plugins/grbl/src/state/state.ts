@@ -77,6 +77,8 @@ export interface GrblState {
   readonly home: Position | undefined;
   readonly workOrigin: Position;
   readonly workOffset: WorkOffset;
+  /** The work coordinate system that somebody chose last, at the machine or for a program. */
+  readonly chosenOffset: WorkOffset;
   readonly offsets: ReadonlyMap<string, GrblAxes>;
   /** Where the bit stood when the Z zero of a work coordinate system was found, in machine coordinates. */
   readonly zeroPlaces: ReadonlyMap<string, Position>;
@@ -114,6 +116,7 @@ export const openingState: GrblState = {
   home: undefined,
   workOrigin: origin,
   workOffset: 'G54',
+  chosenOffset: 'G54',
   offsets: new Map(),
   zeroPlaces: new Map(),
   offsetRevision: 0,

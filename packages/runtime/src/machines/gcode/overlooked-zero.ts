@@ -4,22 +4,31 @@ import type { WorkOffset } from './positions.ts';
 /** What start forms begin with. */
 const usual: WorkOffset = 'G54';
 
+interface Zeros {
+  /** What the start form says. */
+  readonly chosen: string;
+  /** From which people worked last. */
+  readonly used: string;
+  /** Which the program itself chooses. */
+  readonly ofProgram: readonly string[];
+}
+
 /**
- * Whoever has chosen another zero at the machine, for a second workpiece beside the first, easily leaves the start form as it
- * was: the program would then run into the finished one.
+ * Whoever works from another zero, for a second workpiece beside the first, easily leaves the start form as it was: the
+ * program would then run into the finished one.
  */
-export function overlookedZero(chosen: string, atMachine: string): MachineCheck[] {
-  if (chosen !== usual || atMachine === usual) return [];
+export function overlookedZero({ chosen, used, ofProgram }: Zeros): MachineCheck[] {
+  if (chosen !== usual || used === usual || ofProgram.includes(used)) return [];
   return [
     {
       id: 'overlooked-zero',
-      label: 'The program runs from the zero that the machine is set to',
+      label: 'The program runs from the zero that was used last',
       source: 'observed',
       state: 'attention',
-      detail: `The machine is set to the ${atMachine} zero, but the program runs from that of ${chosen}.`,
+      detail: `The ${used} zero was used last, but the program runs from that of ${chosen}.`,
       remedy: {
         type: 'person',
-        instruction: `To run it from ${atMachine}, withdraw it and choose that as its work zero.`,
+        instruction: `To run it from ${used}, withdraw it and choose that as its work zero.`,
       },
     },
   ];
