@@ -23,11 +23,23 @@ export function plainOutlines(svg: string): string {
     });
 }
 
+const SAME_POINT = 1e-4;
+
 type Segment = readonly [command: string, ...numbers: number[]];
 
+/** Closes a line that ends where it began, as the reader refuses one that isn't closed when the next one begins. */
 function segmentsOf(data: string): readonly Segment[] | undefined {
   const segments: Segment[] = [];
-  const path = svgpath(data).iterate((segment) => void segments.push([...segment] as Segment));
+  let start: readonly [x: number, y: number] = [0, 0];
+  const path = svgpath(data).iterate((segment, _index, x, y) => {
+    const [command, right = 0, down = 0] = segment as Segment;
+    if (/m/i.test(command)) {
+      const isDrawn = /[^mz]/i.test(segments.at(-1)?.[0] ?? 'm');
+      if (isDrawn && Math.hypot(x - start[0], y - start[1]) < SAME_POINT) segments.push(['z']);
+      start = command === 'M' ? [right, down] : [x + right, y + down];
+    }
+    segments.push([...segment] as Segment);
+  });
   return path.err ? undefined : segments;
 }
 
