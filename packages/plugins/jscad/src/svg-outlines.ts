@@ -27,20 +27,34 @@ const SAME_POINT = 1e-4;
 
 type Segment = readonly [command: string, ...numbers: number[]];
 
-/** Closes a line that ends where it began, as the reader refuses one that isn't closed when the next one begins. */
+/**
+ * The reader refuses outlines that are back at their start before they are closed. So one that ends there is closed, and
+ * what doesn't lead away from there any more, as Illustrator often writes it, is left out.
+ */
 function segmentsOf(data: string): readonly Segment[] | undefined {
   const segments: Segment[] = [];
-  let start: readonly [x: number, y: number] = [0, 0];
-  const path = svgpath(data).iterate((segment, _index, x, y) => {
-    const [command, right = 0, down = 0] = segment as Segment;
+  let start: Point = [0, 0];
+  let stillLines = 0; // at the end of what there is so far
+  const path = svgpath(data).iterate((read, _index, x, y) => {
+    const segment = [...read] as Segment;
+    const [command, right = 0, down = 0] = segment;
     if (/m/i.test(command)) {
       const isDrawn = /[^mz]/i.test(segments.at(-1)?.[0] ?? 'm');
-      if (isDrawn && Math.hypot(x - start[0], y - start[1]) < SAME_POINT) segments.push(['z']);
+      if (isDrawn && isSame([x, y], start)) segments.push(['z']);
       start = command === 'M' ? [right, down] : [x + right, y + down];
     }
-    segments.push([...segment] as Segment);
+    if (/z/i.test(command)) segments.length -= stillLines;
+    const isStill = /l/i.test(command) && isSame([right, down], command === 'L' ? [x, y] : [0, 0]);
+    stillLines = isStill ? stillLines + 1 : 0;
+    segments.push(segment);
   });
   return path.err ? undefined : segments;
+}
+
+type Point = readonly [x: number, y: number];
+
+function isSame([x, y]: Point, [u, v]: Point): boolean {
+  return Math.hypot(u - x, v - y) < SAME_POINT;
 }
 
 function plain(numbers: readonly number[]): string {
