@@ -45,11 +45,11 @@ export async function feed(
         if (!(await changeBit(controller, run, tool ?? 0))) return;
         isArcInterrupted = motion === 'G2' || motion === 'G3';
       } else {
-        controller.tell({ type: 'bitTaken', tool });
+        void takeBit(controller, run, tool);
       }
       line = withoutBitChange(line);
     } else if (!changesBits && !hasMoved && toolOf(line) !== undefined) {
-      controller.tell({ type: 'bitTaken', tool }); // the program only names the bit that it is for
+      void takeBit(controller, run, tool); // the program only names the bit that it is for
     }
     if (withoutTool(line) === '') {
       run.acknowledged += 1;
@@ -77,6 +77,16 @@ export async function feed(
   // The program's end has changed modes, such as the work coordinate system.
   await controller.refresh();
   controller.notify();
+}
+
+/** Whoever calls the program off before Play, since another bit is fitted, has to be told of that again. */
+async function takeBit(
+  controller: GrblController,
+  run: GrblRun,
+  tool: number | undefined,
+): Promise<void> {
+  await controller.waitFor(() => run.state !== 'starting', LONGEST_WAIT_FOR_PLAY);
+  if (run.startedAt !== undefined) controller.tell({ type: 'bitTaken', tool });
 }
 
 /** Lines are sent long before their turn: that of an M0 comes with the answer to the line before it. */

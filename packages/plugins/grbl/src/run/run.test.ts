@@ -349,6 +349,25 @@ test('a program that only names its bit is compared with the fitted one, which t
   assert.equal(await run('T3\nG0X3'), undefined);
 });
 
+test.for(['T3\nG0X2', 'T3M6\nG0X2'])(
+  'whoever calls off %j before Play is told of its bit the next time as well',
+  async (program) => {
+    const shop = await openReadyWorkshop();
+    await shop.load('T1M6\nG0X1');
+    await shop.until(({ state }) => state.status === 'held');
+    await shop.use(play);
+    await shop.untilRun('completed');
+    await shop.load(program);
+    await shop.until(({ run }) => run?.progress.counters[0]?.current === 1);
+    await shop.use('controller:run.cancel');
+    await shop.untilRun('cancelled');
+    const prepared = await shop.prepare(program);
+    assert(prepared.status !== 'refused');
+    const { detail } = prepared.checks.find(({ id }) => id === 'first-bit') ?? {};
+    assert.match(detail ?? '', /T1 was fitted last/);
+  },
+);
+
 test('a job is prepared with what stands against it', async () => {
   const shop = await openWorkshop();
   const states = async (program: string) => {
