@@ -24,6 +24,18 @@ test('a model is read in millimetres with Z up, by its coloured parts', async ()
   assert.closeTo(Math.max(...heights), 5, 1e-5);
 });
 
+test.for([
+  [['#000000', '#FFFFFF', '#000000'], '#FFFFFF'],
+  [['#000000', undefined], undefined], // an uncoloured model has no colour for its marks
+  [['#FF0000'], '#FF0000'],
+] as const)('of the colours %j, that of most of the surface counts: %s', async ([colors, main]) => {
+  const solids = colors.map((color, index) => {
+    const size = index === 1 ? 30 : 5;
+    return { ...box([0, 0, index * 2], [size, size, index * 2 + 2]), ...(color && { color }) };
+  });
+  assert.equal((await readTriangleMesh(glbOf(...solids))).color, main);
+});
+
 test('a mesh is closed when no edge is open', () => {
   const { positions, indices } = cube;
   assert.isTrue(isClosedMesh(cube));

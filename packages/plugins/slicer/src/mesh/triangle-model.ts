@@ -2,7 +2,7 @@ import { colorOf, isPlain, toHex } from '@zorlen/assimp-plugin/colors';
 import type { PartSurface } from '@zorlen/assimp-plugin/parts';
 import { solidPartsOf } from '@zorlen/assimp-plugin/solid-parts';
 import { concatBytes } from '@zorlen/core';
-import { weld } from '@zorlen/gltf';
+import { measureSurface, weld } from '@zorlen/gltf';
 import { readModel } from '@zorlen/gltf-plugin/read-model';
 
 /** A mesh in millimetres with Z up; equal positions have one index. */
@@ -35,12 +35,22 @@ export async function readTriangleMesh(glb: Uint8Array): Promise<TriangleModel> 
       return { ...joinSurfaces(ofColor), ...(color && { color }) };
     }),
   );
-  const color = parts.find((part) => part.color)?.color;
+  const color = mainColorOf(parts);
   const isFromOpenscad = document
     .getRoot()
     .listNodes()
     .some((node) => openscadKey in node.getExtras());
   return { parts, ...joinMeshes(parts), ...(color && { color }), isFromOpenscad };
+}
+
+/** The colour of most of the surface: a spool is chosen by it, and a small mark or screw mustn't decide that. */
+function mainColorOf(parts: readonly TrianglePart[]): string | undefined {
+  const areas = new Map<string | undefined, number>();
+  for (const { color, positions, indices } of parts) {
+    const { area } = measureSurface({ positions, triangles: indices });
+    areas.set(color, (areas.get(color) ?? 0) + area);
+  }
+  return [...areas].toSorted(([, one], [, other]) => other - one)[0]?.[0];
 }
 
 function surfaceColor({ material }: PartSurface): string {
