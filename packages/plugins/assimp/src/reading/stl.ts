@@ -8,6 +8,9 @@ import { TextScanner } from './text-scanner.ts';
 const HEADER_LENGTH = 84; // 80 bytes of any text, then the number of triangles
 const TRIANGLE_LENGTH = 50; // a normal, three corners and two bytes that mean nothing
 
+/** Photos, archives, documents and web pages, which get the names of models by mistake. */
+const otherKind = /^(?:\xff\xd8\xff|\x89PNG|PK\x03\x04|%PDF|\s*<(?:!doctype|html|\?xml)\b)/i;
+
 /** STL files tell neither unit nor axes. As programs around 3D printing do, we take millimetres and Z up. */
 export function readStl({ name, bytes: file }: NamedFile): MeshScene {
   const bytes = plainStl(file);
@@ -15,6 +18,8 @@ export function readStl({ name, bytes: file }: NamedFile): MeshScene {
   const words = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const count = bytes.length >= HEADER_LENGTH ? words.getUint32(80, true) : 0;
   const isBinary = bytes.length === HEADER_LENGTH + count * TRIANGLE_LENGTH;
+  const start = Buffer.from(bytes.subarray(0, 80)).toString('latin1');
+  if (!isBinary && otherKind.test(start)) throw new Error(`${name} is no STL file`);
   const text = isBinary ? bytes : toPlainText(bytes);
   if (!isBinary && isStlText(text)) readText(name, text, scene);
   else scene.addShape('', [{ positions: readTriangles(name, words, count) }]);
