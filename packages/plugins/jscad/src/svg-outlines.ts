@@ -28,24 +28,22 @@ const SAME_POINT = 1e-4;
 type Segment = readonly [command: string, ...numbers: number[]];
 
 /**
- * The reader refuses outlines that are back at their start before they are closed. So one that ends there is closed, and
- * what doesn't lead away from there any more, as Illustrator often writes it, is left out.
+ * The reader refuses outlines that are back at their start before they are closed, and never ends with a curve of no length.
+ * So one that ends at its start is closed, and what leads nowhere, as Illustrator often writes it, is left out.
  */
 function segmentsOf(data: string): readonly Segment[] | undefined {
   const segments: Segment[] = [];
   let start: Point = [0, 0];
-  let stillLines = 0; // at the end of what there is so far
-  const path = svgpath(data).iterate((read, _index, x, y) => {
+  const path = svgpath(data).unshort(); // a short curve takes its bend from the one before, which may be left out
+  path.iterate((read, _index, x, y) => {
     const segment = [...read] as Segment;
     const [command, right = 0, down = 0] = segment;
+    if (isStill(segment, [x, y])) return;
     if (/m/i.test(command)) {
       const isDrawn = /[^mz]/i.test(segments.at(-1)?.[0] ?? 'm');
-      if (isDrawn && isSame([x, y], start)) segments.push(['z']);
+      if (isDrawn && Math.hypot(x - start[0], y - start[1]) < SAME_POINT) segments.push(['z']);
       start = command === 'M' ? [right, down] : [x + right, y + down];
     }
-    if (/z/i.test(command)) segments.length -= stillLines;
-    const isStill = /l/i.test(command) && isSame([right, down], command === 'L' ? [x, y] : [0, 0]);
-    stillLines = isStill ? stillLines + 1 : 0;
     segments.push(segment);
   });
   return path.err ? undefined : segments;
@@ -53,8 +51,14 @@ function segmentsOf(data: string): readonly Segment[] | undefined {
 
 type Point = readonly [x: number, y: number];
 
-function isSame([x, y]: Point, [u, v]: Point): boolean {
-  return Math.hypot(u - x, v - y) < SAME_POINT;
+/** Whether a line or a curve stays where it begins. */
+function isStill([command, ...numbers]: Segment, [x, y]: Point): boolean {
+  if (!/[lhvcq]/i.test(command)) return false;
+  const [left, top] = /[a-z]/.test(command) ? [0, 0] : [x, y];
+  return numbers.every((number, index) => {
+    const isVertical = /v/i.test(command) || index % 2 === 1;
+    return Math.abs(number - (isVertical ? top : left)) < SAME_POINT;
+  });
 }
 
 function plain(numbers: readonly number[]): string {
