@@ -16,6 +16,7 @@ const openProject = shareProject({
       };`,
     );
     save('long.jscad.js', `exports.main = () => '${'-'.repeat(200)}'.missing();`);
+    save('endless.jscad.js', 'exports.main = () => { for (;;); };');
     save('short.jscad.js', `exports.main = () => { throw new Error('A short problem'); };`);
   },
 });
@@ -35,6 +36,9 @@ test('a problem in a helper tells which lines led to it, and a click on one goes
   await app.click('#files [title="short.jscad.js"]');
   await app.until(`document.querySelector('.issues')?.textContent.startsWith('A short problem')`);
   await app.until(`document.querySelector('.found > .fold') === null`); // which would show nothing more
+
+  await app.click('#files [title="endless.jscad.js"]');
+  await app.until(`document.querySelector('.viewer > .spoken').textContent === ''`); // while it is built
 });
 
 test('a click on a problem far along a line shows what is wrong there', async () => {

@@ -37,11 +37,14 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
     kinds.some((alike, place) => place > 0 || alike.length > 1) ||
     isCutShort ||
     (worst !== undefined && callsOf(worst).length > 0);
+  const latest = useRef(model);
+  const isRebuilding = isBuilding && latest.current === model;
+  latest.current = model;
   // The next build mostly has the same warnings, and the picture would jump twice.
   const keepsRoom = useRef(false);
-  keepsRoom.current = worst !== undefined || (keepsRoom.current && isBuilding);
+  keepsRoom.current = worst !== undefined || (keepsRoom.current && isRebuilding);
   const spoken = useRef('');
-  if (worst || !isBuilding) spoken.current = worst ? speak(worst, model) : '';
+  if (worst || !isRebuilding) spoken.current = worst ? speak(worst, model) : '';
   const output = (
     <ol aria-label="Output" tabIndex={0}>
       {lines.map(({ level, text }, index) => (
