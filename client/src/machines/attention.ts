@@ -1,4 +1,4 @@
-import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
+import type { MachineCheck, MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { isOver, stateOf } from './words.ts';
 
 /** Whether a machine works or needs somebody, so that a person has to see more of it than its name. */
@@ -19,3 +19,14 @@ export function wantsAttention(entry: MachineDirectoryEntry, jobs: readonly Mach
 /** What runs or waits, of jobs with the newest first. One of which nobody knows how it ended counts until the next one. */
 export const openJobs = (jobs: readonly MachineJob[]): readonly MachineJob[] =>
   jobs.filter((job, place) => !isOver(job) && (job.state !== 'unknown' || place === 0));
+
+/** What of a job wants a look. Once its program runs, it's too late to change the bit first. */
+export function openChecks(
+  { state, checks }: Pick<MachineJob, 'state' | 'checks'>,
+  { snapshot }: Pick<MachineDirectoryEntry, 'snapshot'>,
+): readonly MachineCheck[] {
+  const hasBegun = state === 'started' && snapshot.run?.startedAt !== undefined;
+  return checks.filter(
+    (check) => check.state !== 'passed' && !(hasBegun && check.remedy?.type === 'action'),
+  );
+}

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtime/machines';
 import { isProgram } from '../program/names.ts';
 import { shownProject } from '../project/shown-project.ts';
-import { openJobs } from './attention.ts';
+import { openChecks, openJobs } from './attention.ts';
 import { Decision, Withdraw } from './decision.tsx';
 import { filamentsOf, slotsOf, wordsOfSlot } from './filaments.ts';
 import { NewJob } from './new-job.tsx';
@@ -44,7 +44,7 @@ export function Jobs({ entry, state }: MachineProps) {
 }
 
 function Job({ job, entry, state }: JobProps) {
-  const { program, requestedBy, checks } = job;
+  const { program, requestedBy } = job;
   const { capabilities } = entry.descriptor;
   const isWaiting = job.state === 'awaiting-approval';
   const card = useRef<HTMLElement>(null);
@@ -52,7 +52,6 @@ function Job({ job, entry, state }: JobProps) {
   useEffect(() => {
     if (isWanted) card.current?.scrollIntoView();
   }, [isWanted]);
-  const open = checks.filter((check) => check.state !== 'passed');
   return (
     <article ref={card} class="job" data-state={job.state}>
       <h3 title={job.artifact.path}>{program.name}</h3>
@@ -77,7 +76,7 @@ function Job({ job, entry, state }: JobProps) {
             {warning}
           </p>
         ))}
-      {open.map((check) => (
+      {openChecks(job, entry).map((check) => (
         <Check key={check.id} check={check} entry={entry} state={state} />
       ))}
       {isWaiting && <Outdated job={job} entry={entry} state={state} />}
