@@ -172,10 +172,9 @@ export function readBambuSliceFacts(plate: Uint8Array, sliceInfo?: Uint8Array): 
   const nozzleDiameter = numberOf(entries('nozzle_diameter')[0]);
   const colors = entries('filament_colour');
   const diameters = entries('filament_diameter');
-  const used = new Set(
-    Array.from(textOf(sliceInfo).matchAll(usedFilament), ([, id]) => Number(id)),
-  );
-  const weight = Array.from(textOf(sliceInfo).matchAll(usedWeight), ([, grams]) => Number(grams));
+  const info = infoOfPlate(textOf(sliceInfo));
+  const used = new Set(Array.from(info.matchAll(usedFilament), ([, id]) => Number(id)));
+  const weight = Array.from(info.matchAll(usedWeight), ([, grams]) => Number(grams));
   return {
     ...(printerModel && { printerModel }),
     ...(nozzleDiameter !== undefined && { nozzleDiameter }),
@@ -193,6 +192,10 @@ export function readBambuSliceFacts(plate: Uint8Array, sliceInfo?: Uint8Array): 
     }),
   };
 }
+
+/** What a slicer says of the plate that is printed. A project's other plates may be in the same file. */
+const infoOfPlate = (sliceInfo: string): string =>
+  sliceInfo.split('<plate>').find((plate) => plate.includes('key="index" value="1"')) ?? sliceInfo;
 
 function configBlock(bytes: Uint8Array): string | undefined {
   const text = textOf(bytes);

@@ -256,6 +256,17 @@ describe('the facts of a program', () => {
     ]);
   });
 
+  test('are those of the plate that is printed', () => {
+    const plates = [1, 2].map(
+      (number) => `<plate>
+        <metadata key="index" value="${number}"/>
+        <filament id="${number}" used_g="${number * 10}"/>
+      </plate>`,
+    );
+    const { filaments, weight } = readBambuSliceFacts(program(), encode(plates.join('\n')));
+    assert.deepEqual([weight, filaments.map(({ used }) => used)], [10, [true, false]]);
+  });
+
   test('don’t keep the host from stopping a machine, however odd they are', () => {
     const odd = encode('<filament '.repeat(100_000)); // would take a minute, were each read to the end
     assert.isTrue(readBambuSliceFacts(program(), odd).filaments[0]?.used);
