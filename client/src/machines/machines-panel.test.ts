@@ -103,15 +103,17 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   await choose('Start on Bench machine', '#machines button');
   await app.until(`document.querySelector('.window .working-machines .stop')`);
   await choose('Close this project', '[role=menuitem]');
-  const point = (event: string) =>
+  const point = (event: string, pointerType: string) =>
     app.inPage(
-      `document.querySelector('.working-machines').dispatchEvent(new PointerEvent('${event}'))`,
+      `document.querySelector('.working-machines')
+        .dispatchEvent(new PointerEvent('${event}', { pointerType: '${pointerType}' }))`,
     );
-  await point('pointerenter');
+  await point('pointerenter', 'touch');
+  await point('pointerleave', 'touch'); // as with each tap
   await app.click('.start .working-machines .stop');
   // No other button comes under the pointer, which may press once more.
   await app.until(`document.querySelector('.working-machines li')?.dataset.state === 'ready'`);
-  await point('pointerleave');
+  await point('pointerleave', 'mouse');
   await app.until(`!document.querySelector('.working-machines')`);
   await expect
     .poll(() => bench.commands)

@@ -11,7 +11,7 @@ export function WorkingMachines({ state }: { readonly state: MachinesState }) {
   const stops = state.stops.open.value;
   const [stoppedHere, setStoppedHere] = useState<ReadonlySet<string>>(new Set());
   useWarnings(state, stoppedHere);
-  const [isPointedAt, setPointedAt] = useState(false);
+  const { isPointedAt, ...pointerEvents } = usePointedAt();
   const shown = useRef<readonly string[]>([]);
   const working = (state.machines.value ?? [])
     .map((entry) => ({
@@ -26,12 +26,7 @@ export function WorkingMachines({ state }: { readonly state: MachinesState }) {
   shown.current = working.map(({ entry }) => entry.machineId);
   if (working.length === 0) return null;
   return (
-    <ul
-      class="working-machines"
-      aria-label="Machines at work"
-      onPointerEnter={() => setPointedAt(true)}
-      onPointerLeave={() => setPointedAt(false)}
-    >
+    <ul class="working-machines" aria-label="Machines at work" {...pointerEvents}>
       {working.map(({ entry, kind, words: stateWords, stop }) => {
         const words = stop ? wordsOfStop(stop) : stateWords;
         return (
@@ -58,6 +53,25 @@ export function WorkingMachines({ state }: { readonly state: MachinesState }) {
       })}
     </ul>
   );
+}
+
+/** A finger leaves with each tap, and the next one may follow, so it is there until it taps elsewhere. */
+function usePointedAt() {
+  const [isPointedAt, setPointedAt] = useState(false);
+  useEffect(() => {
+    if (!isPointedAt) return undefined;
+    const look = ({ target }: PointerEvent) =>
+      setPointedAt((target as Element).closest('.working-machines') !== null);
+    addEventListener('pointerdown', look);
+    return () => removeEventListener('pointerdown', look);
+  }, [isPointedAt]);
+  return {
+    isPointedAt,
+    onPointerEnter: () => setPointedAt(true),
+    onPointerLeave: ({ pointerType }: PointerEvent) => {
+      if (pointerType !== 'touch') setPointedAt(false);
+    },
+  };
 }
 
 /** Tells of stops that were asked for here and didn't get through, for as long as that is so. */
