@@ -7,6 +7,7 @@ import {
   debugPage,
   partsShown,
   startApp,
+  windowSize,
 } from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
@@ -179,6 +180,22 @@ test('fingers see what a mouse would have to find, and move a drawing as a map',
   await touch('End');
   await isAt(3, left - 3 * (left - 60), top - 3 * (top - 40)); // what was between the fingers is there still
   await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
+});
+
+test('on a tablet the page is as wide as the screen, also while something reaches beyond it', async () => {
+  const { app, folder } = await openProject();
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const tablet = { width: 820, height: 1180, deviceScaleFactor: 2, mobile: true };
+  await debug('Emulation.setDeviceMetricsOverride', tablet);
+  await app.inPage(`{
+    const wide = document.body.appendChild(document.createElement('div'));
+    wide.id = 'wide';
+    wide.style.cssText = 'position: absolute; top: 0; width: 1000px; height: 1px';
+    new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+  }`);
+  expect(await app.inPage('innerWidth')).toBe(820);
+  await app.inPage(`document.querySelector('#wide').remove()`);
+  await debug('Emulation.setDeviceMetricsOverride', windowSize);
 });
 
 test('an export doesn’t take the place of a file that its model builds on', async () => {
