@@ -161,7 +161,11 @@ export function carveraManifest(
         label: 'Change the tool',
         when: ['ready'],
         schema: z.strictObject({
-          tool: z.int().min(0).max(rackTools).meta({ title: 'Tool (0 is the probe)' }),
+          tool: z
+            .int('A tool’s number is a whole one, such as 1 for T1.')
+            .min(0)
+            .max(rackTools)
+            .meta({ title: 'Tool (0 is the probe)' }),
         }),
       }),
       ownAction({
