@@ -12,7 +12,7 @@ import { Remedy } from './remedy.tsx';
 import { SavedSettings } from './saved-settings.tsx';
 import { warningsOf } from './sliced-job.ts';
 import type { JobProps, MachineProps } from './state.ts';
-import { isOutOfSight, wordsOfFacts, wordsOfJob } from './words.ts';
+import { isOutOfSight, wordsOfEnded, wordsOfFacts, wordsOfJob } from './words.ts';
 
 const SHOWN_ENDED = 3;
 
@@ -34,7 +34,7 @@ export function Jobs({ entry, state }: MachineProps) {
         <ul class="quiet">
           {ended.map((job) => (
             <li key={job.jobId}>
-              {job.program.name}: {wordsOfJob(job)}
+              {job.program.name}: {wordsOfEnded(job)}
             </li>
           ))}
         </ul>

@@ -1,6 +1,6 @@
 import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
-import { stateOf, wordsOfFacts, wordsOfJob, wordsOfValue } from './words.ts';
+import { stateOf, wordsOfEnded, wordsOfFacts, wordsOfJob, wordsOfValue } from './words.ts';
 
 test('a job tells what its program does, also where something else was chosen', () => {
   const job = {
@@ -17,6 +17,15 @@ test('a job tells what its program does, also where something else was chosen', 
     { label: 'Level the bed first', words: 'No' },
     { label: 'Record a time-lapse', words: 'Yes' },
   ]);
+});
+
+test('a program that was run to its end tells what it needed', () => {
+  const program = { estimatedDuration: 90 * 60_000, facts: { filamentWeight: '25 g' } };
+  const endedAs = (outcome: string, of: object = program) =>
+    wordsOfEnded({ state: 'started', program: of, run: { outcome } } as unknown as MachineJob);
+  expect(endedAs('completed')).toBe('Done · 1 h 30 min · 25 g');
+  expect(endedAs('completed', { facts: {} })).toBe('Done');
+  expect(endedAs('cancelled')).toBe('Cancelled');
 });
 
 test('nobody is told that a program runs on a machine that was lost, nor that none does', () => {

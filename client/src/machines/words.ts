@@ -263,6 +263,17 @@ export function wordsOfJob(job: MachineJob, isLost = false): string {
   return failure ? `${jobWords[state]}: ${failure.message}` : jobWords[state];
 }
 
+/** The same of one that has ended, with what was told beforehand that it needs. */
+export function wordsOfEnded(job: MachineJob): string {
+  const { program, run } = job;
+  const { estimatedDuration: time, facts } = program;
+  const needs =
+    run?.outcome === 'completed'
+      ? [time === undefined ? undefined : durationOf(time), wordsOfFact(facts['filamentWeight'])]
+      : [];
+  return [wordsOfJob(job), ...needs].filter((words) => words !== undefined).join(' · ');
+}
+
 const isRunning = ({ state, run }: MachineJob) => state === 'started' && run?.outcome === 'running';
 
 /** Whether the job has ended, one way or another. */
