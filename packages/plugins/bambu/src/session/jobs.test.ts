@@ -1,4 +1,4 @@
-import { writeBambuContainer } from '@zorlen/bambu-studio-plugin/container';
+import { referenceEngineLine, writeBambuContainer } from '@zorlen/bambu-studio-plugin/container';
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
 import { assert, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openPrintingRoom, type PrintingRoom } from '../fixtures/printing-room.ts';
@@ -152,19 +152,22 @@ describe('a program isn’t started', () => {
   test('beyond the plate, when it was made for no printer in particular', async () => {
     const { harness, session } = await openPrintingRoom('A1 mini');
     assert(session.jobs.type === 'supported');
-    for (const [reach, state] of [
-      [170, 'attention'],
-      [200, 'blocked'],
+    for (const [reach, maker, detail] of [
+      [170, '', /doesn’t say which printer/],
+      [200, '', /beyond the plate\. Slice it for this printer/],
+      [200, referenceEngineLine, /beyond the plate\. Export it .*180 mm as “Bed width”/],
     ] as const) {
       const container = writeBambuContainer({
-        gcode: encode('G28\n'),
+        gcode: encode(`${maker}\nG28\n`),
         filaments: [],
         plate: { bbox_objects: [{ name: 'model', bbox: [60, 60, reach, 100] }] },
       });
       const artifact = harness.addArtifact(`${reach}.gcode.3mf`, container);
       const prepared = await session.jobs.prepare({ artifact, configuration: {}, signal });
       assert(prepared.status !== 'refused');
-      assert.equal(prepared.checks.find(({ id }) => id === 'model')?.state, state);
+      const check = prepared.checks.find(({ id }) => id === 'model');
+      assert.equal(check!.state, reach > 180 ? 'blocked' : 'attention');
+      assert.match(check!.detail!, detail);
     }
   });
 

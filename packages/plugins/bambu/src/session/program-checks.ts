@@ -98,15 +98,18 @@ export function isForModel(printerModel: string | undefined, model: BambuModel):
 }
 
 /** A program for a larger printer would drive the nozzle against the frame. */
-function modelCheck({ options }: BambuPrinter, { slice }: PreparedBambuArtifact): MachineCheck {
+function modelCheck({ options }: BambuPrinter, program: PreparedBambuArtifact): MachineCheck {
   const { identity, travel } = manifestFacts[options.model];
   const of = (state: CheckState) =>
     check('model', `The program fits the ${identity.displayName}`, state);
-  const { printerModel, reach = 0 } = slice;
+  const { printerModel, reach = 0 } = program.slice;
   if (printerModel === undefined) {
+    const wayOut = isFromBuiltInSlicer(program)
+      ? `Export it with other options: ${travel} mm as “Bed width” and “Bed depth”.`
+      : 'Slice it for this printer.';
     return of(
       reach > travel
-        ? blocked('The program prints beyond the plate. Slice it for this printer.')
+        ? blocked(`The program prints beyond the plate. ${wayOut}`)
         : attention('The program doesn’t say which printer it is for.'),
     );
   }
