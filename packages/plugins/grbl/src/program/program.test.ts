@@ -87,6 +87,18 @@ test('bit changes that pause are found, with the bit that an earlier line select
   assert.deepEqual(summary.facts['tools'], [{ number: 1 }, { number: 2 }]);
 });
 
+const firstBits: readonly (readonly [program: string, firstTool: number | undefined])[] = [
+  ['T1\nM6\nG0X1\nT2M6', 1],
+  ['T1\nG0X1', 1],
+  ['T1\nG0X1\nT2M6\nG0X2', 1],
+  ['T1\nG0Z20\nM6\nG0X1', undefined],
+  ['M6\nG0X1', undefined],
+  ['G0X1\nT1', undefined],
+];
+test.for(firstBits)('of %j the first bit is %s', ([program, firstTool]) => {
+  assert.equal(readGrblProgram(program, 'test.nc').firstTool, firstTool);
+});
+
 test('an arc’s farthest points are found between its ends', () => {
   const near = (points: readonly { x: number; y: number }[]) =>
     points.map(({ x, y }) => [Math.round(x), Math.round(y)]);

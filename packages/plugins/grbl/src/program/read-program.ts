@@ -19,8 +19,8 @@ export interface GrblProgram {
   /** The changes that pause the job, each with the work coordinate system whose Z is probed then. */
   readonly toolChanges: readonly BitChange[];
   /**
-   * The bit that is asked for before the first move. It is taken as fitted. Programs that leave bit changes to people only
-   * name it, with a "T1" and no M6.
+   * The bit that is asked for before the first move. It is taken as fitted. Programs that leave this one to people only name
+   * it, with a "T1" and no M6.
    */
   readonly firstTool: number | undefined;
   /** The work coordinate systems that the program itself chooses. */
@@ -113,10 +113,11 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     extents: { ...path.shown.value },
     tools: Array.from(tools, (number) => ({ number })),
   };
+  const isForChange = toolChanges[0]?.tool === named; // "T1", some moves, and only then "M6"
   return {
     refused,
     toolChanges,
-    firstTool: lines.some(({ text: words }) => changesBit(words)) ? firstTool : named,
+    firstTool: firstTool ?? (isForChange ? undefined : named),
     workOffsets,
     summary: { name, facts },
     stages,
