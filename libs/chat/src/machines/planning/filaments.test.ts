@@ -7,6 +7,8 @@ test.for([
   ['#000000', '#ffffff', 584_970.996_093_75],
   ['#FF0000', '#0000ff', 324_870.996_093_75],
   ['#000000', undefined, undefined],
+  ['#000000', '#000000FF', 0],
+  ['#000000', '#00000000', undefined], // of clear filament
 ] as const)('%s and %s are %s apart', ([first, second, distance]) => {
   expect(colorDistance(first, second)).toBe(distance);
 });

@@ -16,7 +16,8 @@ export function colorDistance(
 }
 
 function channelsOf(color: string | undefined): number[] | undefined {
-  const digits = /^#([0-9a-f]{6})/i.exec(color ?? '')?.[1];
+  // Clear filament, and one whose colour nobody has told, is "#00000000", which isn't black.
+  const digits = /^#([0-9a-f]{6})(?!00$)/i.exec(color ?? '')?.[1];
   return digits?.match(/../g)?.map((pair) => Number.parseInt(pair, 16));
 }
 
