@@ -27,6 +27,8 @@ export interface CombinationSettings extends Pick<BooleanSettings, 'glue'> {
   readonly simplify?: boolean;
   /** Fails where the first attempt does, for those who have another way. */
   readonly onlyOnce?: boolean | undefined;
+  /** Fails where it takes long to tell whether the first attempt is right. */
+  readonly onlyIfCertain?: boolean;
 }
 
 /**
@@ -64,7 +66,7 @@ function findRightResult(
   kind: BooleanKind,
   part: TopoDS_Shape,
   tools: readonly TopoDS_Shape[],
-  { glue, onlyOnce }: CombinationSettings,
+  { glue, onlyOnce, onlyIfCertain }: CombinationSettings,
 ): RightResult {
   const first = runBoolean(oc, kind, part, tools, { glue });
   const { isPossible: isFirstPossible, volume } = testPossibility(
@@ -84,7 +86,7 @@ function findRightResult(
   const result =
     (isOnly && !isFirstPossible && leaveApart(oc, kind, part, tool)) ||
     (isOnly && check(combineDivided(oc, kind, part, tool, 0))) || // quicker than to ask whether it is necessary
-    (isFirstPossible && first.isRight() && first) ||
+    (isFirstPossible && !onlyIfCertain && first.isRight() && first) ||
     (isOnly && check(combineDivided(oc, kind, part, tool, OTHER_ANGLE))) ||
     (isOnly && check(combineFuzzily(oc, kind, part, tool))) ||
     (isOnly && !isFirstPossible && check(combineWithRest(oc, kind, part, tool))) ||

@@ -1,6 +1,6 @@
 import { createRandom } from '@zorlen/core/testing';
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
-import type { Shape3D } from 'replicad';
+import type { Shape3D, Sketch } from 'replicad';
 import { expect, test } from 'vitest';
 import { createCrossing, createThread } from './fixtures/random-solids.ts';
 import { findWrongResults } from './fixtures/wrong-results.ts';
@@ -9,8 +9,8 @@ import { loadReplicadLibrary } from './load-library.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { draw, drawCircle, makeBaseBox, makeBox, makeCylinder, makeSphere } = library;
-const { FaceFinder, measureVolume, Plane } = library;
+const { draw, drawCircle, drawRectangle, loft, makeBaseBox, makeBox, makeCylinder } = library;
+const { FaceFinder, makeSphere, measureArea, measureVolume, Plane } = library;
 
 // OpenCascade by itself takes each of these pairs for solids that lie apart. `fixtures/try-booleans.ts` finds more.
 test.for([
@@ -46,6 +46,12 @@ test('an assembly whose parts overlap is cut out whole, and can be drilled', () 
     expect.closeTo(1),
     0,
   ]);
+  const rims = [-1, 2].map((z) => {
+    const sketch = drawRectangle(3, 3).translate(4.2, 0).sketchOnPlane('XY', z) as Sketch;
+    return sketch.wire;
+  });
+  const sleeve = loft(rims, { ruled: true }, true); // walls without a volume
+  expect(measureArea(sleeve.intersect(row))).toBeCloseTo(2);
 });
 
 test.for([

@@ -32,13 +32,23 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     const glue = glues[optimisation ?? 'none'];
     using pieces = new DisposableStack();
     const solids = kind === 'fuse' || glue !== undefined ? [tool] : piecesOf(tool, pieces);
-    const tools = kind === 'common' && solids.length > 1 ? crossedBy(oc, shape, solids) : solids;
-    const combined = combineSolids(oc, kind, shape, tools, {
-      glue,
-      // One after the other, several tools would leave only what all of them have in common.
-      onlyOnce: onlyOnce || (kind === 'common' && tools.length > 1),
-      simplify: true,
-    });
+    const combineWith = (tools: readonly TopoDS_Shape[], onlyIfCertain = false) =>
+      combineSolids(oc, kind, shape, tools, {
+        glue,
+        // One after the other, several tools would leave only what all of them have in common.
+        onlyOnce: onlyOnce || (kind === 'common' && tools.length > 1),
+        onlyIfCertain,
+        simplify: true,
+      });
+    const intersectSeveral = () => {
+      try {
+        return combineWith(solids, true);
+      } catch {
+        return combineWith(crossedBy(oc, shape, solids));
+      }
+    };
+    const combined =
+      kind === 'common' && solids.length > 1 ? intersectSeveral() : combineWith(solids);
     return {
       ...combined,
       [Symbol.dispose]() {
@@ -64,8 +74,9 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
   }
 
   /**
-   * The solids that have something in common with the shape. To intersect it with all parts of an assembly at once takes
-   * long, and few of them are in the way of a case. Where many are, they are all left in, since asking takes long, too.
+   * The solids that have something in common with the shape. Where a case touches its circuit board, it takes long to tell
+   * whether the result for all parts at once is right, and few of them are in the way. Where many are, they are all left in,
+   * since asking takes long, too.
    */
   function crossedBy(
     oc: OpenCascadeInstance,
@@ -88,7 +99,7 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     try {
       using common = combineSolids(oc, 'common', shape, [solid], { onlyOnce: true });
       using result = common.shape;
-      return explore(library, result, 'solids').some(() => true);
+      return explore(library, result, 'edges').some(() => true);
     } catch {
       return true; // it isn't sure
     }
