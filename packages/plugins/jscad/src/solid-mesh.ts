@@ -21,15 +21,40 @@ export function normalizeJscadShapeForRenderMesh(modeling: Modeling, solid: Soli
     .generalize as unknown as typeof modeling.modifiers.generalize.generalize;
   const { polygons } = generalize({ snap: true, triangulate: true }, scaled);
 
-  const positions = new Float32Array(polygons.length * 9);
-  for (const [triangle, { vertices }] of polygons.entries()) {
+  const positions = positionsOf(polygons, factor);
+  if (isClosedTriangleMesh([{ positions }])) return { positions, isClosed: true };
+  const rest = positionsOf(withoutFolds(modeling, polygons), factor);
+  const isMended = rest.length < positions.length && isClosedTriangleMesh([{ positions: rest }]);
+  return { positions: isMended ? rest : positions, isClosed: isMended };
+}
+
+function positionsOf(triangles: Polygons, factor: number): Float32Array {
+  const positions = new Float32Array(triangles.length * 9);
+  for (const [triangle, { vertices }] of triangles.entries()) {
     for (const [corner, [x, y, z]] of (vertices as Vertex[]).entries()) {
       positions.set([x / factor, y / factor, z / factor], triangle * 9 + corner * 3);
     }
   }
-  return { positions, isClosed: isClosedTriangleMesh([{ positions }]) };
+  return positions;
 }
 
+/**
+ * Where two edges run a step of the grid apart, the library may leave a sliver between them together with its back. Both
+ * enclose nothing, but have edges in common with the faces beside them.
+ */
+function withoutFolds({ geometries, maths }: Modeling, triangles: Polygons): Polygons {
+  const slivers = triangles.filter((triangle) => {
+    const [a, b, c] = triangle.vertices as [Vertex, Vertex, Vertex];
+    const { distance } = maths.vec3;
+    const longest = Math.max(distance(a, b), distance(b, c), distance(c, a));
+    return 2 * geometries.poly3.measureArea(triangle) < longest * maths.constants.EPS;
+  });
+  const alike = Map.groupBy(slivers, ({ vertices }) => vertices.map(String).toSorted().join(' '));
+  const folds = new Set([...alike.values()].filter(({ length }) => length === 2).flat());
+  return triangles.filter((triangle) => !folds.has(triangle));
+}
+
+type Polygons = Solid['polygons'];
 type Vertex = [x: number, y: number, z: number];
 
 /**

@@ -4,7 +4,7 @@ import { normalizeJscadShapeForRenderMesh } from './solid-mesh.ts';
 import { jscadPartIssue } from './solid-validation.ts';
 
 const modeling = await loadModeling();
-const { booleans, geometries, primitives, transforms } = modeling;
+const { booleans, extrusions, geometries, primitives, transforms } = modeling;
 const { geom3, poly3 } = geometries;
 
 function issueOf(shape: Solid) {
@@ -20,8 +20,18 @@ const apart = booleans.subtract(
   primitives.cube({ size: 1000 }),
   primitives.sphere({ radius: 600 }),
 );
+const foot = extrusions.extrudeLinear(
+  { height: 12 },
+  booleans.subtract(
+    primitives.roundedRectangle({ size: [80, 30], roundRadius: 3 }),
+    ...[28, -28].map((x) => primitives.circle({ radius: 3.25, center: [x, 0] })),
+  ),
+);
+const rib = primitives.cuboid({ size: [12, 30, 23], center: [0, 0, 22.5] });
+const stand = booleans.subtract(booleans.union(foot, rib), transforms.translateZ(11.5, rib));
 test.for<[string, Solid]>([
   ['a plate with holes', plate],
+  ['a stand, where the library leaves a sliver and its back', stand],
   ['a turned plate', geom3.create(geom3.toPolygons(transforms.rotate([0.3, 1, 0.2], plate)))],
   ['a mirrored plate', transforms.mirrorX(transforms.translate([99, 0, 0], plate))],
   ['a plate in single precision', geom3.fromCompactBinary(geom3.toCompactBinary(plate))],
