@@ -303,6 +303,7 @@ test('faults are told at their byte in the entry, those of other files where it 
     'lib.scad': `function f(x) = assert(x > 0, "Too small") x;
       module part(x) { y = f(x); cube(y); }
       module open() { polyhedron([[0, 0, 0], [1, 0, 0], [0, 1, 0]], [[0, 1, 2]]); }
+      module logo() { linear_extrude(1) import("logo.svg"); }
       module twice() { children(); part(1); children(); }
       wrong = 1 + "a";`,
   };
@@ -310,12 +311,14 @@ test('faults are told at their byte in the entry, those of other files where it 
     include <lib.scad>
     function own(x) = f(x);
     difference() { open(); cube(); }
+    logo();
     twice() { part(2); sphere2(); part(own(3)); part(-1); }`;
-  const { diagnostics } = await renderModel(source, { files });
+  const binaryFiles = new Map([['logo.svg', Buffer.from('<svg')]]);
+  const { diagnostics } = await renderModel(source, { files, binaryFiles });
   const before = (text: string) => Buffer.byteLength(source.slice(0, source.indexOf(text)));
   expect(diagnostics).toEqual([
     {
-      message: 'lib.scad, line 5: number + string has no meaning.',
+      message: 'lib.scad, line 6: number + string has no meaning.',
       severity: 'warning',
       start: before('include'),
     },
@@ -329,6 +332,11 @@ test('faults are told at their byte in the entry, those of other files where it 
       message: expect.stringMatching(/^lib.scad, line 3: This polyhedron has a fault/),
       severity: 'error',
       start: before('open()'),
+    },
+    {
+      message: expect.stringMatching(/^lib.scad, line 4: The file "logo.svg" can't be read/),
+      severity: 'error',
+      start: before('logo()'),
     },
   ]);
 });

@@ -88,7 +88,8 @@ function makeImport(request: ModuleRequest): Shape | undefined {
     if (areas.every((area) => area.length === 0)) {
       const reason = format.findEmptiness(bytes, options);
       const message = `There is nothing to see of "${file.name}": ${reason}.`;
-      tell(new ModelFault(message, request.at, { isWarning: true }));
+      const { at, entryCall } = request;
+      tell(new ModelFault(message, at, { isWarning: true, entryCall }));
     }
     const place = ([px, py]: Point2): Point2 => [(px - x) * scale, (py - y) * scale];
     const paths = areas
@@ -106,17 +107,18 @@ function makeMesh(
   isCentered: boolean,
   readMesh: (kernel: GeometryKernel, bytes: Uint8Array) => Manifold,
 ): Shape {
-  const { run, at } = request;
+  const { run, at, entryCall } = request;
   const parameters = String(isCentered);
   const openFaults = {
     refused: new ModelFault(
       `The file "${file.name}" can be shown, but not joined with other shapes or cut. ${leavesGaps}`,
       at,
+      { entryCall },
     ),
     mended: new ModelFault(
       `The surface of "${file.name}" has holes. To join or cut it, they were closed with flat faces: look whether that is right.`,
       at,
-      { isWarning: true },
+      { isWarning: true, entryCall },
     ),
   };
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
@@ -193,7 +195,7 @@ function makeSurface(request: ModuleRequest): Shape | undefined {
 
 /** The file counts by its content, so that an edit of it is seen. What is wrong with it is told at the call. */
 function makeFromFile(
-  { run, at }: ModuleRequest,
+  { run, at, entryCall }: ModuleRequest,
   { name, bytes }: ReadFile,
   facts: Pick<MadeFacts, 'dimension' | 'parameters' | 'openFaults'>,
   read: (kernel: GeometryKernel, tell: (fault: ModelFault) => void) => Geometry,
@@ -203,7 +205,8 @@ function makeFromFile(
     try {
       return read(kernel, tell);
     } catch (error) {
-      throw new ModelFault(`The file "${name}" can't be read: ${messageOf(error)}`, at);
+      const message = `The file "${name}" can't be read: ${messageOf(error)}`;
+      throw new ModelFault(message, at, { entryCall });
     }
   });
 }
