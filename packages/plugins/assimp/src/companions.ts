@@ -3,6 +3,7 @@ import {
   isNotFoundError,
   joinRootedPath,
   parentPathOf,
+  spellingsOf,
   VirtualPathError,
 } from '@zorlen/core';
 import { fileNameOfUri } from '@zorlen/gltf';
@@ -61,7 +62,9 @@ export class Companions {
    * models name it as it was on their author's computer, and have it beside them.
    */
   #placesOf(name: string): ReadonlySet<string> {
-    const spellings = [name, fileNameOfUri(name)].map((spelling) => spelling.replaceAll('\\', '/'));
+    const spellings = [name, fileNameOfUri(name)]
+      .flatMap(spellingsOf)
+      .map((spelling) => spelling.replaceAll('\\', '/'));
     const places = spellings.flatMap((path) => {
       const isElsewhere = /^[a-z][a-z\d+.-]*:/i.test(path); // such as "C:/wood.png"
       const named = path.startsWith('/') ? path.slice(1) : joinRootedPath(this.#folder, path);

@@ -215,15 +215,16 @@ const picture = Buffer.from(
 );
 
 test('an OBJ has the colours and pictures of its materials, wherever their author had them', async () => {
+  const oak = 'models/Eiche für oben.png'.normalize('NFD'); // as it is after it was packed on a Mac
   const { document, sources, warnings, reads } = await openModel({
     'models/table.obj': `mtllib table parts.mtl
       v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0.1 0.5 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1
       o top\nusemtl oak\nf 1/1 2/2 3/3 4/4
       o leg\nusemtl red\nf 1 2 3 4 5
       usemtl unknown\nf 1 2 3`,
-    'models/table parts.mtl': `newmtl oak\nKd 0 0 0\nmap_Kd -s 1 1 1 C:\\Users\\me\\old oak.png
+    'models/table parts.mtl': `newmtl oak\nKd 0 0 0\nmap_Kd -s 1 1 1 C:\\Users\\me\\Eiche für oben.png
       newmtl red\nKd 1 0 0\nd 0.5`,
-    'models/old oak.png': picture,
+    [oak]: picture,
   });
   const looks = document
     .getRoot()
@@ -245,7 +246,7 @@ test('an OBJ has the colours and pictures of its materials, wherever their autho
     ['leg', ['red', [1, 0, 0, 0.5], undefined], ['unknown', plain, undefined]],
   ]);
   expect(warnings).toEqual([]);
-  expect(sources.resolved).toEqual(['models/table parts.mtl', 'models/old oak.png']);
+  expect(sources.resolved).toEqual(['models/table parts.mtl', oak]);
   expect(reads).toBe(1); // it may be large
 });
 
