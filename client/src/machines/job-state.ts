@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { messageOf, randomUuid, type JsonObject, type Unsubscribe } from '@zorlen/core';
+import { isEqual, messageOf, randomUuid, type JsonObject, type Unsubscribe } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import type {
   MachineArtifactReference,
@@ -252,13 +252,17 @@ export class MachineJobsState {
     await this.#replace(job, await this.#printAgain(machine, job));
   }
 
-  /** The next job has the spools that were chosen for the former one, if it needs as many. */
+  /** The next job has the spools that were chosen for the former one, unless its colours are others. */
   async #replace(job: MachineJob, next: MachineJob | undefined): Promise<void> {
     if (next?.state !== 'awaiting-approval') return;
-    const spools = (job.configuration as JsonObject)['amsMapping'];
-    const isAlike = filamentsOf(next.program).length === filamentsOf(job.program).length;
-    if (spools !== undefined && isAlike) {
-      await this.checkAgain(next, { ...(next.configuration as JsonObject), amsMapping: spools });
+    const { amsMapping: spools } = job.configuration as JsonObject;
+    const colorsOf = ({ program }: MachineJob) => filamentsOf(program).map(({ color }) => color);
+    const colors = colorsOf(next);
+    const isRecolored = !isEqual(colors, colorsOf(job));
+    // A single filament was planned for the former spool alone.
+    if (spools !== undefined && (!isRecolored || colors.length === 1)) {
+      const amsMapping = isRecolored ? [] : spools; // without a choice, the printer takes the likest
+      await this.checkAgain(next, { ...(next.configuration as JsonObject), amsMapping });
     }
     await this.withdraw(job);
   }

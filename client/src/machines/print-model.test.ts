@@ -63,6 +63,10 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await cardSays('Layers\\n20');
   await app.until(`document.querySelectorAll('#machines .job').length === 1`);
   await cardSays('Load A2 first.');
+  const colorize = `require('@jscad/modeling').colors.colorize`;
+  writeFileSync(copy, bracket.replace('[', `${colorize}([1, 1, 1], [`).replace('] };', ']) };'));
+  await app.press('#machines .job', 'Slice it as it is now');
+  await cardSays('Load A1 first.'); // the white one
 
   writeFileSync(join(project, 'other.js'), bracket);
   await app.press('[role=tree]', 'other.js'); // the print still is of the first one
