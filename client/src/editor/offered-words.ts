@@ -17,7 +17,7 @@ import {
   type EditorState,
   type Extension,
 } from '@codemirror/state';
-import { keymap, type Command } from '@codemirror/view';
+import { keymap, tooltips, type Command } from '@codemirror/view';
 
 /** Tab takes the word that an arrow key has chosen, or else the first one. */
 const takeWord: Command = (view) => {
@@ -78,4 +78,11 @@ export const offeredWords: Extension = [
     ]),
   ),
   autocompletion({ activateOnTyping: true, selectOnOpen: false }),
+  tooltips({ tooltipSpace: partInSight }),
 ];
+
+/** Without what lies below a tablet’s keyboard, or beside what two fingers have enlarged. */
+function partInSight() {
+  const { offsetLeft: left, offsetTop: top, width, height } = visualViewport!;
+  return { left, top, right: left + width, bottom: top + height };
+}
