@@ -1,7 +1,7 @@
 import { userInfo } from 'node:os';
 import { sha256Hex } from '@zorlen/core';
 import type { Person } from '../contract/provenance.ts';
-import { deviceSalt } from '../records/config-folder.ts';
+import { deviceSalt, firstAccountName } from '../records/config-folder.ts';
 import { settingIn } from './settings.ts';
 import { openGitStore, type GitStoreOptions } from './store.ts';
 
@@ -11,7 +11,7 @@ export async function readGitPerson(options: GitStoreOptions): Promise<Person> {
   const { username } = userInfo();
   const settings = await store.settings().catch(() => []); // they can be unreadable where nothing else fails
   const [name, email] = ['user.name', 'user.email'].map((key) => settingIn(settings, key)?.trim());
-  const id = sha256Hex(Buffer.from(`${deviceSalt()}\n${username}`)).slice(0, ID_DIGITS);
+  const id = sha256Hex(Buffer.from(`${deviceSalt()}\n${firstAccountName()}`)).slice(0, ID_DIGITS);
   return { kind: 'person', id, name: name || username, ...(email && { email }) };
 }
 

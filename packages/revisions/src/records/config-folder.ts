@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
 
@@ -17,28 +17,38 @@ export function defaultConfigDirectory(): string {
   }
 }
 
-/** The salts that could not be stored, by their paths. */
+/** The values that could not be stored, by their paths. */
 const unstored = new Map<string, string>();
 
 /** A value of this computer's own. Ids that are made with it tell nobody else who somebody is. */
 export function deviceSalt(): string {
+  return keptValue('revision-salt', randomUuid);
+}
+
+/** What the account was called at first. Its home folder may since have been copied to one with another name. */
+export function firstAccountName(): string {
+  return keptValue('revision-account', () => userInfo().username);
+}
+
+/** What stands in a file of the configuration folder. Whoever asks first writes it there for good. */
+function keptValue(name: string, make: () => string): string {
   const folder = defaultConfigDirectory();
-  const path = join(folder, 'revision-salt');
-  const known = saltAt(path) || unstored.get(path);
+  const path = join(folder, name);
+  const known = valueAt(path) || unstored.get(path);
   if (known) return known;
-  const salt = randomUuid();
+  const value = make();
   try {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(path, `${salt}\n`, { flag: 'wx', mode: 0o600 });
-    return salt;
+    writeFileSync(path, `${value}\n`, { flag: 'wx', mode: 0o600 });
+    return value;
   } catch {
-    const stored = saltAt(path); // another process was faster
-    if (!stored) unstored.set(path, salt);
-    return stored || salt;
+    const stored = valueAt(path); // another process was faster
+    if (!stored) unstored.set(path, value);
+    return stored || value;
   }
 }
 
-function saltAt(path: string): string {
+function valueAt(path: string): string {
   try {
     return readFileSync(path, 'utf8').trim();
   } catch {
