@@ -319,11 +319,15 @@ test('folders and files may have "#" and "?" in their names', async () => {
 
 test('files that were packed on a Mac are found by the names that people type', async () => {
   const folder = 'Übung 1'; // made here
-  const { exports } = await run({
-    [`${folder}/main.ts`]: `export { size } from './größe';`,
-    [`${folder}/${'größe.ts'.normalize('NFD')}`]: 'export const size = 80;',
-  });
+  const main = { [`${folder}/main.ts`]: `export { size } from './größe';` };
+  const unpacked = `${folder}/${'größe.ts'.normalize('NFD')}`;
+  const { exports } = await run({ ...main, [unpacked]: 'export const size = 80;' });
   expect(exports['size']).toBe(80);
+
+  const vm = await vmOf(main);
+  expect(await vm.bundle({ entryPath: `${folder}/main.ts` }, signal)).toMatchObject({
+    unresolvedPaths: expect.arrayContaining([`${folder}/größe.ts`, unpacked]),
+  });
 });
 
 test('a private import stands for whatever else can be imported', async () => {

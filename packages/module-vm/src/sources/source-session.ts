@@ -164,7 +164,7 @@ export class BundlerSourceSession {
     const spellings = spellingsOf(specifier).map((name) =>
       assertRootedPath(isAbsolute ? name : joinRootedPath(folder, name)),
     );
-    const written = await firstImportable(filesystem, spellings);
+    const written = await this.#findSpelling(spellings);
     const suffix = await suffixOf(filesystem, written);
     const path = written.slice(0, written.length - suffix.length);
 
@@ -183,6 +183,16 @@ export class BundlerSourceSession {
       this.#unresolvedPaths.add(candidate);
     }
     return { kind: 'project', suffix, ...found };
+  }
+
+  /** The first path at which an import finds something, or just the first one. Those before it may get a file later. */
+  async #findSpelling([first = '', ...others]: readonly string[]): Promise<string> {
+    if (others.length === 0) return first;
+    for (const path of [first, ...others]) {
+      if (await isImportable(this.#options.filesystem, path)) return path;
+      for (const missed of [path, ...otherPathsOfImport(path)]) this.#unresolvedPaths.add(missed);
+    }
+    return first;
   }
 
   async #resolveBare(request: SourceRequest): Promise<SourceResolution> {
@@ -325,16 +335,6 @@ export class BundlerSourceSession {
 
 function refuse(specifier: string, issue: PackageIssue): UnsupportedSource {
   return { kind: 'unsupported', id: specifier, message: issue.message, issue };
-}
-
-/** The first path at which an import finds something, or just the first one. */
-async function firstImportable(
-  filesystem: VmFileSystem,
-  [first = '', ...others]: readonly string[],
-): Promise<string> {
-  if (others.length === 0 || (await isImportable(filesystem, first))) return first;
-  for (const path of others) if (await isImportable(filesystem, path)) return path;
-  return first;
 }
 
 /** Folders and files may have a "?" or "#" in their own names, too. */
