@@ -10,7 +10,7 @@ import type {
   RevisionStatus,
   UnsavedFiles,
 } from '@zorlen/revisions/channel';
-import { RevisionList } from './revision-list.ts';
+import { FIRST_ROWS, RevisionList } from './revision-list.ts';
 import { closeNotice, notice, showForNow, type Notice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
@@ -156,8 +156,9 @@ export class ProjectHistory {
     if (this.shown.value.row === row) this.shown.value = { row, changes };
   }
 
+  /** The revision as the list has it. Only beside earlier ones, files of one name in two languages keep their endings. */
   async rowOf(revisionId: string): Promise<RevisionRow | undefined> {
-    const [row] = await this.ask({ type: 'history', from: revisionId, limit: 1 });
+    const [row] = await this.ask({ type: 'history', from: revisionId, limit: FIRST_ROWS });
     return row;
   }
 

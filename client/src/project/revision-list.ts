@@ -2,7 +2,7 @@ import { signal } from '@preact/signals';
 import type { RevisionRequest, RevisionRow } from '@zorlen/revisions/channel';
 
 /** How many revisions are read at first, and how many more at a time once somebody scrolls that far. */
-const FIRST_ROWS = 100;
+export const FIRST_ROWS = 100;
 const MORE_ROWS = 500;
 
 type HistoryRequest = Extract<RevisionRequest, { readonly type: 'history' }>;
