@@ -172,8 +172,8 @@ function Proposal({ proposed, accept, decline }: ProposalProps) {
       <h2>{questionAbout(proposed)}</h2>
       <p>
         This folder says that it belongs to <code>{addressOf(proposed)}</code>, but nothing goes
-        there yet. If you connected it in an earlier version of Qiv, connect it once more.{' '}
-        {isBackup && 'Then whatever is saved goes there by itself, with all chats.'}
+        there yet. If you connected it on another computer or in an earlier version of Qiv, connect
+        it once more. {isBackup && 'Then whatever is saved goes there by itself, with all chats.'}
       </p>
       <div class="places">
         <button type="button" class="main" onClick={accept}>
