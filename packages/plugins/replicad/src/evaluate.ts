@@ -32,6 +32,7 @@ import { forgetWarnings, listWarnings } from './library/warnings.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
+import { explainUncalledModel } from './uncalled-model.ts';
 
 export function describe(
   { entryPath }: KernelSourceRequest,
@@ -74,7 +75,8 @@ async function buildModel(
   const run = { ...errorContextOf(model.data), ...librarySources };
   const formatError = (thrown: unknown) => {
     const issue = formatOcRuntimeError(thrown, openCascade, run);
-    return { ...issue, message: explainForgottenAwait(issue.message, code) };
+    const message = explainForgottenAwait(issue.message, code);
+    return { ...issue, message: explainUncalledModel(message, code, context.replicadLibrary) };
   };
   const { signal } = runtime;
   try {

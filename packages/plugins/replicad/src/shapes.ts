@@ -11,6 +11,7 @@ import type { ReplicadShapeConfig } from './handle.ts';
 import { kernelId } from './identity.ts';
 import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { originOf } from './library/routing.ts';
+import { describeUncalled } from './library/shape-arguments.ts';
 
 /**
  * The shapes in what a model returned, and warnings of those that hold nothing, which are left out. A model returns
@@ -76,7 +77,7 @@ function describeOther(value: unknown, { BaseSketcher2d, Sketcher }: ReplicadLib
   if (value instanceof BaseSketcher2d || value instanceof Sketcher) {
     return 'an unfinished sketch. Call its close() or done(), and extrude what that gives';
   }
-  return 'no shape and no drawing';
+  return typeof value === 'function' ? describeUncalled() : 'no shape and no drawing';
 }
 
 function deliveredItems(returned: unknown): readonly unknown[] {

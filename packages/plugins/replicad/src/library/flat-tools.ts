@@ -1,5 +1,6 @@
 import type { AnyShape, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { refuseHolders } from './shape-arguments.ts';
 
 type Combination = (this: Shape3D, other: AnyShape, ...options: readonly unknown[]) => Shape3D;
 
@@ -12,6 +13,7 @@ export function refuseFlatTools(library: ReplicadLibrary): void {
     const combine = _3DShape.prototype[verb] as Combination;
     Object.assign(_3DShape.prototype, {
       [verb](this: Shape3D, ...[other, ...options]: Parameters<Combination>) {
+        refuseHolders(other);
         if (!isFlat(other)) return combine.call(this, other, ...options);
         const way = other instanceof Drawing ? 'sketchOnPlane() and extrude()' : 'extrude()';
         throw new Error(`A solid can’t be combined with a flat shape. Make that solid by ${way}.`);

@@ -2,6 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape, Drawing, Edge, ProjectionCamera } from 'replicad';
 import { drawCurves, drawLinesOnce } from './drawings/repeated-lines.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { refuseHolders } from './shape-arguments.ts';
 import { boxAround, type Box } from './shape-boxes.ts';
 import { explore } from './subshapes.ts';
 import { warnOfModel } from './warnings.ts';
@@ -39,6 +40,7 @@ export function drawWithoutSeams(library: ReplicadLibrary): ReplicadLibrary {
   return {
     ...library,
     drawProjection(shape, side = 'front') {
+      refuseHolders(shape);
       const copy = copyWithSmoothSeams(library, shape);
       const camera = side instanceof library.ProjectionCamera ? side : library.lookFromPlane(side);
       const { visible, hidden } = drawSides(library, copy, camera);

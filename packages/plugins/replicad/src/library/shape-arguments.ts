@@ -1,0 +1,25 @@
+import { isPlainRecord } from '@zorlen/core';
+
+/** Names the fault where a shape is wanted and something that holds one is given. OpenCascade only misses an argument. */
+export function refuseHolders(given: unknown): void {
+  const fault = faultOf(given);
+  if (fault) throw new TypeError(fault);
+}
+
+function faultOf(given: unknown): string | undefined {
+  if (typeof given === 'function') {
+    return `This is ${describeUncalled()}.`;
+  }
+  if (Array.isArray(given)) {
+    return 'This is a list, not a shape. Take one of its shapes, or join them by makeCompound().';
+  }
+  if (isPlainRecord(given) && 'shape' in given) {
+    return 'This is a shape with its name or looks. Write ".shape" behind it.';
+  }
+  return undefined;
+}
+
+/** A model that another one imports is a function that gives a shape, and `use` is what is done with that. */
+export function describeUncalled(use = ''): string {
+  return `a function, not the shape that it gives. Call it, as in "part(defaultParams)${use}" after "import part, { defaultParams } from …"`;
+}

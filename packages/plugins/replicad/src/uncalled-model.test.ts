@@ -1,0 +1,35 @@
+import { startKernel } from '@zorlen/module-vm/testing';
+import { expect, test } from 'vitest';
+import { replicad } from './index.ts';
+
+const uncalled = 'a function, not the shape that it gives. Call it, as in "part(defaultParams)';
+const models = [
+  'export default (height = 3) => makeCylinder(2, height);',
+  'export default function main(height = 3) { return makeCylinder(2, height); }',
+  'const main = async () => makeCylinder(2, 3); export default main;',
+];
+
+test.for([
+  ['part.translate(1, 0, 0)', `${uncalled}.translate(…)" after`],
+  ['makeCylinder(1, 1).fuse(part)', `${uncalled}" after "import part, { defaultParams } from …".`],
+  ['drawProjection(part).visible', `${uncalled}" after "import part, { defaultParams } from …".`],
+  ['[makeCylinder(1, 1), part]', `${uncalled}" after "import part, { defaultParams } from …".`],
+  ['drawProjection({ shape: tube, name: "Tube" }).visible', 'Write ".shape" behind it.'],
+  ['drawProjection([tube]).visible', 'or join them by makeCompound().'],
+  ['sizes.translate(1, 0, 0)', 'sizes_default.translate is not a function'],
+])('%s fails with words that help', async ([code, words]) => {
+  for (const model of models) {
+    const { evaluate } = await startKernel(replicad(), {
+      'motor mount.ts': `import { makeCylinder } from 'replicad'; ${model}`,
+      'sizes.ts': 'export default { height: 3 };',
+      'a.ts': `
+        import { drawProjection, makeCylinder } from 'replicad';
+        import part from './motor mount.ts';
+        import sizes from './sizes.ts';
+        const tube = makeCylinder(1, 1);
+        export default () => ${code};`,
+    });
+    const failure = { issues: [{ message: expect.stringContaining(words!) }] };
+    await expect(evaluate('a.ts'), model).rejects.toMatchObject(failure);
+  }
+});

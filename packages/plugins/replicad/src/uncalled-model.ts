@@ -1,0 +1,23 @@
+import type { ReplicadLibrary } from './library/replicad-library.ts';
+import { describeUncalled } from './library/shape-arguments.ts';
+
+/** Without this, who takes an imported model for its shape reads "motor_default.translate is not a function". */
+export function explainUncalledModel(
+  message: string,
+  code: string,
+  { _3DShape, Drawing }: ReplicadLibrary,
+): string {
+  const [, name = '', verb = ''] = /^([\w$]+)\.(\w+) is not a function$/.exec(message) ?? [];
+  const isOfShapes = verb in _3DShape.prototype || verb in Drawing.prototype;
+  if (!isOfShapes || !isFunction(name, code)) return message;
+  return `This is ${describeUncalled(`.${verb}(…)`)}.`;
+}
+
+/** The bundle has no spaces where none are needed. */
+function isFunction(name: string, code: string): boolean {
+  const valueOf = (of: string) =>
+    new RegExp(String.raw`\bvar ${of.replaceAll('$', String.raw`\$`)}=(.{1,99})`).exec(code)?.[1];
+  const [, named = name] = /^([\w$]+);/.exec(valueOf(name) ?? '') ?? []; // as in "export default main"
+  const value = valueOf(named) ?? '';
+  return code.includes(`function ${named}(`) || /^(?:async ?)?(?:\(|[\w$]+=>)/.test(value);
+}
