@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import type { JsonObject } from '@zorlen/core';
+import type { JsonObject, JsonValue } from '@zorlen/core';
 import { afterAll, expect, test } from 'vitest';
 import { openDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
 
@@ -31,10 +31,14 @@ test.for(models)('$path of $guide builds, and each parameter changes it', async 
   const first = await show(path);
   const parameters = Object.entries(description.parameters.defaults as JsonObject);
   for (const [name, value] of parameters.filter(([name]) => name !== 'voxelSize')) {
-    const other = typeof value === 'number' ? value + 1 : `${String(value)}!`;
-    expect(await show(path, { [name]: other }), name).not.toBe(first);
+    expect(await show(path, { [name]: otherThan(value) }), name).not.toBe(first);
   }
 });
+
+function otherThan(value: unknown): JsonValue {
+  if (typeof value === 'boolean') return !value;
+  return typeof value === 'number' ? value + 1 : `${String(value)}!`;
+}
 
 /** Gives a digest of the picture. */
 async function show(path: string, parameters: JsonObject = {}): Promise<string> {
