@@ -37,8 +37,7 @@ function copy(shapes: unknown): unknown {
 
 function deserialize(path: string, content: string | Uint8Array): unknown {
   const format = extname(path).slice(1).toLowerCase();
-  const readerName = `@jscad/${format}-deserializer`;
-  const reader = require(readerName) as Deserializer;
+  const reader = newReader(format);
   try {
     const readOne = (readable: string | Uint8Array) =>
       reader.deserialize({ filename: path, output: 'geometry' }, readable);
@@ -46,17 +45,27 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
     const shapes =
       format === 'stl'
         ? solidsOf(content).flatMap(readOne)
-        : readOne(isSvg ? plainSize(plainOutlines(plainTransforms(content))) : content);
+        : readOne(isSvg ? plainSvg(content) : content);
     if (!Array.isArray(shapes)) return shapes;
     const modeling = require('@jscad/modeling') as Modeling;
     if (format === 'stl') return settleSolids(modeling, shapes);
     // Models take single parts of an assembly, which may touch.
     return shapes.flatMap((shape) => settleSolids(modeling, [shape]));
   } catch (error) {
-    // After an error, the reader of SVG files would go on with the same drawing, whichever it gets next.
-    delete require.cache[require.resolve(readerName)];
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
+}
+
+/** The reader of SVG files keeps what it has read, and gives shapes of it with drawings that have none or refer to them. */
+function newReader(format: string): Deserializer {
+  const load = createRequire(import.meta.url); // each holds on to all that it has loaded
+  const name = `@jscad/${format}-deserializer`;
+  delete load.cache[load.resolve(name)];
+  return load(name) as Deserializer;
+}
+
+function plainSvg(content: string): string {
+  return plainSize(plainOutlines(plainTransforms(content)));
 }
 
 const SOLID_END = 'endsolid';

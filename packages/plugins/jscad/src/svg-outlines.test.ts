@@ -21,9 +21,9 @@ test.each([
   expect(size / area).toBeCloseTo(1, 3);
 });
 
-test('a drawing can be read after one that cannot', () => {
-  const drawn = (data: string) =>
-    read('a.svg', `<svg viewBox="0 0 9 9" width="9mm" height="9mm"><path d="${data}"/></svg>`);
-  expect(() => drawn('M1 1h5v5h-5v-5l3 3')).toThrow('Path closed itself');
-  expect(drawn('M1 1h5v5z')).toHaveLength(1);
+test('a drawing has nothing of the one that was read before it', () => {
+  const drawn = (shape: string) => read('a.svg', `<svg viewBox="0 0 9 9">${shape}</svg>`);
+  expect(drawn('<path id="a" d="M1 1h5v5z"/>')).toHaveLength(1);
+  expect(drawn('<use xlink:href="#a"/>')).toHaveLength(0);
+  expect(() => read('b.svg', '<p/>')).toThrow('no valid SVG data');
 });
