@@ -3,22 +3,31 @@ import { expect, test } from 'vitest';
 import { read } from './required-files.ts';
 
 test.each([
-  ['a square with exponents', '<path d="m 10,10 20,1e-5 -1.5e-6,20 -20,0 z"/>', 400],
-  ['a circle whose flags touch', '<path d="M5 30a10 10 0 0120 0 10 10 0 01-20 0z"/>', 312],
-  ['a square that ends where it began', '<path d="m5 5h10v10h-10v-10m20 0h4v4"/>', 100],
+  ['a square with exponents', '<path d="m 10,10 20,1e-5 -1.5e-6,20 -20,0 z"/>', [400]],
+  ['a circle whose flags touch', '<path d="M5 30a10 10 0 0120 0 10 10 0 01-20 0z"/>', [313]],
+  [
+    'half a circle that reaches further than its radius',
+    '<path d="M5 30a10 10 0 0 1 20.01 0z"/>',
+    [157],
+  ],
+  ['a square that ends where it began', '<path d="m5 5h10v10h-10v-10m20 0h4v4"/>', [100]],
+  ['a square that ends beside its start', '<path d="M5 5h10v10H5V5.02"/>', [100]],
+  ['a square of tiny units', '<path d="M0 0h5e-5v5e-5h-5e-5z" transform="scale(2e5)"/>', [100]],
   [
     'a square with lines that lead nowhere',
     '<path d="M5,5h10c0,0,0,0,0,0v10H5L5,5L5,5l0,0z"/>',
-    100,
+    [100],
   ],
-  ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', 2000],
-  ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", 1375],
-])('%s is a closed outline of its size', (_, shape, area) => {
-  const svg = `<svg viewBox="0 0 90 60" width="90mm" height="60mm">${shape}</svg>`;
-  const [outline] = read('a.svg', svg) as geometries.path2.Path2[];
-  expect(outline!.isClosed).toBe(true);
-  const size = Math.abs(maths.utils.area(geometries.path2.toPoints(outline!)));
-  expect(size / area).toBeCloseTo(1, 3);
+  ['two triangles that meet in their start', '<path d="M20 20l10 5v-5h-10l-10 10h10z"/>', [25, 50]],
+  ['two squares without a second start', '<path d="M20 20h10v10h-10zv-20h-20v20z"/>', [100, 400]],
+  ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', [2000]],
+  ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", [1375]],
+  ['a line that ends where it began', '<polyline points="10 10 60-5 60 50 10 10"/>', [1375]],
+])('%s is closed where it began, and as large as drawn', (_, shapes, areas) => {
+  const svg = `<svg viewBox="0 0 90 60" width="90mm" height="60mm">${shapes}</svg>`;
+  const outlines = (read('a.svg', svg) as geometries.path2.Path2[]).filter((one) => one.isClosed);
+  const sizes = outlines.map((one) => maths.utils.area(geometries.path2.toPoints(one)));
+  expect(sizes.map((size) => Math.round(Math.abs(size)))).toEqual(areas);
 });
 
 test('a drawing has nothing of the one that was read before it', () => {

@@ -1,68 +1,74 @@
 import svgpath from 'svgpath';
 
 const pathData = /(?<=\sd\s*=\s*)(["'])([^]*?)\1/g;
-const polygonPoints = /(?<=<polygon\s(?:[^<>]*\s)?points\s*=\s*)(["'])([^]*?)\1/g;
+const cornerList = /(?<=<(polygon|polyline)\s(?:[^<>]*\s)?points\s*=\s*)(["'])([^]*?)\2/g;
 
 /**
  * Writes the outlines of a drawing as the library's reader understands them. It takes the exponent of "1e-5", as Inkscape
- * writes it, for a number of its own, wants spaces around the flags of an arc, and leaves polygons open.
+ * writes it, for a number of its own, loses arcs whose radius just reaches from end to end, and leaves polygons open.
  */
 export function plainOutlines(svg: string): string {
   return svg
     .replace(pathData, (written: string, _quote, data: string) => {
       const segments = segmentsOf(data);
-      return segments
-        ? `"${segments.map(([command, ...numbers]) => command + plain(numbers)).join('')}"`
-        : written;
+      if (!segments) return written;
+      return `"${closeLoops(segments)
+        .map(([command, ...numbers]) => command + plain(numbers))
+        .join('')}"`;
     })
-    .replace(polygonPoints, (written: string, _quote, points: string) => {
-      const corners = segmentsOf(`M${points}`);
-      return corners?.[0]
-        ? `"${plain([...corners, corners[0]].flatMap(([, ...numbers]) => numbers))}"`
-        : written;
+    .replace(cornerList, (written: string, shape: string, _quote, points: string) => {
+      const corners = segmentsOf(`M${points}`)?.flatMap(([, ...numbers]) => numbers);
+      if (!corners) return written;
+      return `"${plain(shape === 'polygon' ? [...corners, ...corners.slice(0, 2)] : corners)}"`;
     });
 }
 
-const SAME_POINT = 1e-4;
-
 type Segment = readonly [command: string, ...numbers: number[]];
 
-/**
- * The reader refuses outlines that are back at their start before they are closed, and never ends with a curve of no length.
- * So one that ends at its start is closed, and what leads nowhere, as Illustrator often writes it, is left out.
- */
+/** Leaves out what leads nowhere, as Illustrator often writes it: the reader never ends with a curve of no length. */
 function segmentsOf(data: string): readonly Segment[] | undefined {
   const segments: Segment[] = [];
-  let start: Point = [0, 0];
-  const path = svgpath(data).unshort(); // a short curve takes its bend from the one before, which may be left out
-  path.iterate((read, _index, x, y) => {
-    const segment = [...read] as Segment;
-    const [command, right = 0, down = 0] = segment;
-    if (isStill(segment, [x, y])) return;
-    if (/m/i.test(command)) {
-      const isDrawn = /[^mz]/i.test(segments.at(-1)?.[0] ?? 'm');
-      if (isDrawn && Math.hypot(x - start[0], y - start[1]) < SAME_POINT) segments.push(['z']);
-      start = command === 'M' ? [right, down] : [x + right, y + down];
-    }
-    segments.push(segment);
+  const path = svgpath(data).abs().unshort().unarc();
+  path.iterate((segment, _index, x, y) => {
+    const [command, ...numbers] = segment as Segment;
+    if (command === 'H') numbers.push(y);
+    if (command === 'V') numbers.unshift(x);
+    const isStill = numbers.every((number, index) => isSame(number, index % 2 === 0 ? x : y));
+    if (command === 'M' || command === 'Z') segments.push([command, ...numbers]);
+    else if (!isStill) segments.push([numbers.length === 2 ? 'L' : command, ...numbers]);
   });
   return path.err ? undefined : segments;
 }
 
-type Point = readonly [x: number, y: number];
+/** Minified drawings leave out the "z", and end by this share of an outline beside its start, since they round numbers. */
+const CLOSING_GAP = 3e-3;
 
-/** Whether a line or a curve stays where it begins. */
-function isStill([command, ...numbers]: Segment, [x, y]: Point): boolean {
-  if (!/[lhvcq]/i.test(command)) return false;
-  const [left, top] = /[a-z]/.test(command) ? [0, 0] : [x, y];
-  return numbers.every((number, index) => {
-    const isVertical = /v/i.test(command) || index % 2 === 1;
-    return Math.abs(number - (isVertical ? top : left)) < SAME_POINT;
-  });
+/** The reader refuses outlines that are back at their start before they are closed, and those that go on after it. */
+function closeLoops(segments: readonly Segment[]): readonly Segment[] {
+  const loops: Segment[] = [];
+  let start: readonly number[] = [];
+  let size = 0;
+  for (const [index, segment] of segments.entries()) {
+    const [command, ...numbers] = segment;
+    const isClosed = loops.at(-1)?.[0] === 'Z';
+    if (command === 'Z' && isClosed) continue;
+    if (command === 'M') [start, size] = [numbers, 0];
+    else if (isClosed) loops.push(['M', ...start]);
+    loops.push(segment);
+    if (command === 'M' || command === 'Z') continue;
+    const [x, y] = numbers.slice(-2);
+    const gap = Math.hypot(x! - start[0]!, y! - start[1]!);
+    size = Math.max(size, gap);
+    const isLast = (segments[index + 1]?.[0] ?? 'M') === 'M';
+    if (isSame(gap, 0) || (isLast && gap < size * CLOSING_GAP)) loops.push(['Z']);
+  }
+  return loops;
+}
+
+function isSame(a: number, b: number): boolean {
+  return Math.abs(a - b) < 1e-9; // sums of relative steps differ by less
 }
 
 function plain(numbers: readonly number[]): string {
-  return numbers
-    .map((number) => (String(number).includes('e') ? number.toFixed(9) : String(number)))
-    .join(' ');
+  return numbers.map((number) => number.toFixed(9)).join(' ');
 }
