@@ -4,6 +4,7 @@ import { messageOf } from '@zorlen/core';
 import { isStlText, plainStl } from '@zorlen/gltf';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
+import { plainCorners } from './svg-corners.ts';
 import { plainOutlines } from './svg-outlines.ts';
 import { plainSize } from './svg-size.ts';
 import { plainTransforms } from './svg-transforms.ts';
@@ -65,7 +66,7 @@ function newReader(format: string): Deserializer {
 }
 
 function plainSvg(content: string): string {
-  return plainSize(plainOutlines(plainTransforms(content)));
+  return plainSize(plainOutlines(plainCorners(plainTransforms(content))));
 }
 
 const SOLID_END = 'endsolid';

@@ -23,6 +23,9 @@ test.each([
   ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', [2000]],
   ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", [1375]],
   ['a line that ends where it began', '<polyline points="10 10 60-5 60 50 10 10"/>', [1375]],
+  ['a round rectangle', '<rect width="10" height="10" rx="5"/>', [78]],
+  ['an upright slot', '<rect x="7" width="10" height="30" ry="5"><title>a</title></rect>', [278]],
+  ['a rectangle with flat corners', '<rect width="40" height="20" rx="20" ry="2"/>', [763]],
 ])('%s is closed where it began, and as large as drawn', (_, shapes, areas) => {
   const svg = `<svg viewBox="0 0 90 60" width="90mm" height="60mm">${shapes}</svg>`;
   const outlines = (read('a.svg', svg) as geometries.path2.Path2[]).filter((one) => one.isClosed);

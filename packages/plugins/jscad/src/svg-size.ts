@@ -1,3 +1,5 @@
+import { attributeOf } from './svg-attributes.ts';
+
 const rootTag = /<svg\s[^>]*>/;
 
 /**
@@ -6,14 +8,12 @@ const rootTag = /<svg\s[^>]*>/;
  */
 export function plainSize(svg: string): string {
   return svg.replace(rootTag, (tag) => {
-    const valueOf = (name: string) =>
-      new RegExp(`\\s${name}\\s*=\\s*["']([^"']*)["']`).exec(tag)?.[1]?.trim();
-    const [, , ...sides] = (valueOf('viewBox') ?? '').split(/[\s,]+/).map(Number);
+    const [, , ...sides] = (attributeOf(tag, 'viewBox') ?? '').split(/[\s,]+/).map(Number);
     const [boxWidth = 0, boxHeight = 0] = sides;
-    const isStretched = valueOf('preserveAspectRatio') === 'none';
+    const isStretched = attributeOf(tag, 'preserveAspectRatio') === 'none';
     if (isStretched || !(boxWidth > 0 && boxHeight > 0)) return tag;
     const lengths = ['width', 'height'].flatMap((name, index) => {
-      const written = valueOf(name);
+      const written = attributeOf(tag, name);
       if (written === undefined) return [];
       const [, length, unit] = /^(\d*\.?\d+)([a-z]*)$/i.exec(written) ?? [];
       return { scale: Number(length) / sides[index]!, unit };
