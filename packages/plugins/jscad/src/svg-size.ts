@@ -13,13 +13,11 @@ export function plainSize(svg: string): string {
     const isStretched = attributeOf(tag, 'preserveAspectRatio') === 'none';
     if (isStretched || !(boxWidth > 0 && boxHeight > 0)) return tag;
     const lengths = ['width', 'height'].flatMap((name, index) => {
-      const written = attributeOf(tag, name);
-      if (written === undefined) return [];
-      const [, length, unit] = /^(\d*\.?\d+)([a-z]*)$/i.exec(written) ?? [];
-      return { scale: Number(length) / sides[index]!, unit };
+      const length = /^(\d*\.?\d+)(?:px|([a-z]*))$/i.exec(attributeOf(tag, name) ?? '');
+      return length ? [{ scale: Number(length[1]) / sides[index]!, unit: length[2] ?? '' }] : [];
     });
     const [first, second = first] = lengths;
-    if (first?.unit === undefined || first.unit !== second!.unit) return tag;
+    if (!first || first.unit !== second!.unit) return tag;
     const scale = Math.min(first.scale, second!.scale);
     const size = `width="${boxWidth * scale}${first.unit}" height="${boxHeight * scale}${first.unit}"`;
     return tag
