@@ -12,6 +12,7 @@ test.each([
   ],
   ['a square that ends where it began', '<path d="m5 5h10v10h-10v-10m20 0h4v4"/>', [100]],
   ['a square that ends beside its start', '<path d="M5 5h10v10H5V5.02"/>', [100]],
+  ['a square with a rounded end', '<path d="M1 1zM5 5h10v10H5V5.002z"/>', [100]],
   ['a square of tiny units', '<path d="M0 0h5e-5v5e-5h-5e-5z" transform="scale(2e5)"/>', [100]],
   [
     'a square with lines that lead nowhere',
@@ -29,8 +30,11 @@ test.each([
 ])('%s is closed where it began, and as large as drawn', (_, shapes, areas) => {
   const svg = `<svg viewBox="0 0 90 60" width="90mm" height="60mm">${shapes}</svg>`;
   const outlines = (read('a.svg', svg) as geometries.path2.Path2[]).filter((one) => one.isClosed);
-  const sizes = outlines.map((one) => maths.utils.area(geometries.path2.toPoints(one)));
-  expect(sizes.map((size) => Math.round(Math.abs(size)))).toEqual(areas);
+  const points = outlines.map((one) => geometries.path2.toPoints(one));
+  const sizes = points.map((corners) => Math.round(Math.abs(maths.utils.area(corners))));
+  expect(sizes).toEqual(areas);
+  const lastEdges = points.map((corners) => maths.vec2.distance(corners[0]!, corners.at(-1)!));
+  expect(Math.min(...lastEdges)).toBeGreaterThan(0.01); // a shorter one can't be extruded
 });
 
 test('a drawing has nothing of the one that was read before it', () => {

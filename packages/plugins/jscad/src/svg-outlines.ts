@@ -40,27 +40,37 @@ function segmentsOf(data: string): readonly Segment[] | undefined {
   return path.err ? undefined : segments;
 }
 
-/** Minified drawings leave out the "z", and end by this share of an outline beside its start, since they round numbers. */
-const CLOSING_GAP = 3e-3;
+/**
+ * How far an outline may end beside its start and still be closed there, as a share of its size and by what follows. Programs
+ * round the numbers, and minified drawings leave out the "z". An edge as short as that can't be extruded.
+ */
+const closingGaps: Readonly<Record<string, number>> = { Z: 3e-4, M: 3e-3 };
 
-/** The reader refuses outlines that are back at their start before they are closed, and those that go on after it. */
+/**
+ * The reader refuses outlines that are back at their start before they are closed, and those that go on after it. Outlines of
+ * a single point, which nobody sees, can't be extruded.
+ */
 function closeLoops(segments: readonly Segment[]): readonly Segment[] {
   const loops: Segment[] = [];
   let start: readonly number[] = [];
   let size = 0;
   for (const [index, segment] of segments.entries()) {
     const [command, ...numbers] = segment;
-    const isClosed = loops.at(-1)?.[0] === 'Z';
-    if (command === 'Z' && isClosed) continue;
-    if (command === 'M') [start, size] = [numbers, 0];
-    else if (isClosed) loops.push(['M', ...start]);
-    loops.push(segment);
-    if (command === 'M' || command === 'Z') continue;
+    const last = loops.at(-1)?.[0] ?? 'Z';
+    if (command === 'M' || command === 'Z') {
+      if (last === 'M') loops.pop();
+      if (command === 'M') [start, size] = [numbers, 0];
+      if (command === 'M' || /[LCQ]/.test(last)) loops.push(segment);
+      continue;
+    }
+    if (last === 'Z') loops.push(['M', ...start]);
     const [x, y] = numbers.slice(-2);
     const gap = Math.hypot(x! - start[0]!, y! - start[1]!);
     size = Math.max(size, gap);
-    const isLast = (segments[index + 1]?.[0] ?? 'M') === 'M';
-    if (isSame(gap, 0) || (isLast && gap < size * CLOSING_GAP)) loops.push(['Z']);
+    const next = segments[index + 1]?.[0] ?? 'M';
+    const isBack = isSame(gap, 0) || gap < size * (closingGaps[next] ?? 0);
+    if (isBack) loops.push([command, ...numbers.slice(0, -2), ...start], ['Z']);
+    else loops.push(segment);
   }
   return loops;
 }
