@@ -89,6 +89,14 @@ export class Dock {
     this.#api.onDidAddGroup(({ element }) =>
       barObserver.observe(element.querySelector('.dv-tabs-container')!),
     );
+    // The groups beside one that comes or goes leave the document for a moment.
+    const keepInSight = () =>
+      queueMicrotask(() => {
+        for (const { view } of this.#api.panels) view.content.onShow?.();
+        for (const bar of this.element.querySelectorAll('.dv-tabs-container')) showActiveTab(bar);
+      });
+    this.#api.onDidAddGroup(keepInSight);
+    this.#api.onDidRemoveGroup(keepInSight);
     scope.own(() => {
       observer.disconnect();
       barObserver.disconnect();

@@ -58,6 +58,8 @@ test('what a person looks at stays in sight', async () => {
   await app.inPage(`document.querySelector('#files [title="note-130.txt"]').focus()`);
   rmSync(join(folder, 'note-130.txt'));
   await app.until(`document.querySelector('#files [title="note-130.txt"]') === null`);
+  const closeText = `document.querySelector('[role=tab][aria-label$=".jscad.js"]:not([aria-label^="View"]) .close')`;
+  await app.until(`${closeText}?.click(); ${closeText} === null`); // the list's neighbour goes with the last one
   expect(await app.inPage(`document.querySelector('#files').scrollTop`)).toBeGreaterThan(2000);
   for (const note of notes.slice(20)) rmSync(join(folder, note), { force: true });
   await app.until(`document.querySelector('#files .rows').clientHeight < 1000`);
