@@ -15,6 +15,11 @@ test.each([
   ['a square with a rounded end', '<path d="M1 1zM5 5h10v10H5V5.002z"/>', [100]],
   ['a square of tiny units', '<path d="M0 0h5e-5v5e-5h-5e-5z" transform="scale(2e5)"/>', [100]],
   [
+    'a square with escaped line breaks',
+    '<path d="m5 5h10v10&#xD;&#xA;h-10v-10&#9;m20 0h4v4"/>',
+    [100],
+  ],
+  [
     'a square with lines that lead nowhere',
     '<path d="M5,5h10c0,0,0,0,0,0v10H5L5,5L5,5l0,0z"/>',
     [100],

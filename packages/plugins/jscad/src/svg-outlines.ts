@@ -23,12 +23,15 @@ export function plainOutlines(svg: string): string {
     });
 }
 
+/** Some programs write the line breaks and tabs of a path so. */
+const escapedBlank = /&#(?:x[9AD]|9|10|13);/gi;
+
 type Segment = readonly [command: string, ...numbers: number[]];
 
 /** Leaves out what leads nowhere, as Illustrator often writes it: the reader never ends with a curve of no length. */
 function segmentsOf(data: string): readonly Segment[] | undefined {
   const segments: Segment[] = [];
-  const path = svgpath(data).abs().unshort().unarc();
+  const path = svgpath(data.replace(escapedBlank, ' ')).abs().unshort().unarc();
   path.iterate((segment, _index, x, y) => {
     const [command, ...numbers] = segment as Segment;
     if (command === 'H') numbers.push(y);
