@@ -2,6 +2,7 @@ import { effect, signal, type ReadonlySignal, type Signal } from '@preact/signal
 import {
   openTab,
   removeTab,
+  replaceTab,
   tabGroupsOf,
   tabKey,
   type LayoutNode,
@@ -179,6 +180,8 @@ export class Dock {
   /** Opens a tab in the place of another one. Their group never stands empty, so it keeps its place and size. */
   replace(former: LayoutTab, tab: LayoutTab): void {
     if (!this.isOpen(tab)) {
+      // A narrow window doesn't tell where the tab belongs in a wide one.
+      if (this.#form !== 'wide') this.layout.value = replaceTab(this.layout.value, former, tab);
       const { group } = this.#api.getPanel(tabKey(former))!;
       const index = group.panels.findIndex(({ id }) => id === tabKey(former));
       this.#api.addPanel({ ...this.#register(tab), position: { referenceGroup: group, index } });

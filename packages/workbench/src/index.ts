@@ -1,6 +1,6 @@
 export { defaultLayout, defaultLayoutFor } from './default-layout.ts';
 export { isometricDirection, namedDirections, type NamedDirection } from './directions.ts';
-export { openTab, removeTab, tabGroupsOf, tabKey } from './layout.ts';
+export { openTab, removeTab, replaceTab, tabGroupsOf, tabKey } from './layout.ts';
 export {
   layoutTabSchema,
   workbenchLayoutCodec,

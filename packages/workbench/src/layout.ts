@@ -49,6 +49,15 @@ export function removeTab(layout: LayoutNode, tab: LayoutTab): LayoutNode | unde
   return isRemoved ? rest : undefined;
 }
 
+/** Puts a tab in the place of another one. */
+export function replaceTab(layout: LayoutNode, former: LayoutTab, tab: LayoutTab): LayoutNode {
+  const isFormer = (other: LayoutTab) => tabKey(other) === tabKey(former);
+  return mapGroups(layout, (group) => ({
+    ...group,
+    tabs: group.tabs.map((other) => (isFormer(other) ? tab : other)),
+  }));
+}
+
 function activeWithout(removed: number, active: number | undefined, left: number) {
   if (active === undefined || left === 0) return undefined;
   return removed < active ? active - 1 : Math.min(active, left - 1);
