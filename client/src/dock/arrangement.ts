@@ -87,16 +87,27 @@ export function fromDockview(
 /** A narrow window has no room for three places beside each other. A small one is so low as well that it has two. */
 export type FoldedForm = 'narrow' | 'small';
 
-/** Arranges the tabs of such a window: pictures above or on the left, texts below or on the right. The active tab stays in front. */
-export function fold(layout: LayoutNode, form: FoldedForm, active?: LayoutTab): LayoutNode {
+/**
+ * Arranges the tabs of such a window: pictures above or on the left, texts below or on the right. The active tab stays in
+ * front, and of several views that were seen the one that was used last.
+ */
+export function fold(
+  layout: LayoutNode,
+  form: FoldedForm,
+  active?: LayoutTab,
+  view?: LayoutTab,
+): LayoutNode {
   const places = Map.groupBy(
     tabGroupsOf(layout).flatMap(({ tabs }) => tabs),
     foldedPlaceOf,
   );
   const seen = new Set(tabGroupsOf(layout).map(({ tabs, active = 0 }) => tabs[active]));
-  const isActive = (tab: LayoutTab) => active !== undefined && tabKey(tab) === tabKey(active);
+  const isSame = (tab: LayoutTab, other?: LayoutTab) =>
+    other !== undefined && tabKey(tab) === tabKey(other);
+  const isActive = (tab: LayoutTab) => isSame(tab, active);
   const isFile = ({ kind }: LayoutTab) => kind === 'file';
   const isSeen = (tab: LayoutTab) => seen.has(tab);
+  const isSeenView = (tab: LayoutTab) => isSame(tab, view) && isSeen(tab);
   const isSeenFile = (tab: LayoutTab) => isFile(tab) && isSeen(tab);
   /** Puts a tab of the first kind that there is in front. */
   const groupAt = (
@@ -108,7 +119,7 @@ export function fold(layout: LayoutNode, form: FoldedForm, active?: LayoutTab): 
     const front = kinds.map((isOfKind) => tabs.findIndex(isOfKind)).find((index) => index !== -1);
     return { tabs, active: front ?? 0, size };
   };
-  const pictures = [isActive, isSeen];
+  const pictures = [isActive, isSeenView, isSeen];
   const texts = [isActive, isSeenFile, isFile, isSeen];
   if (form === 'small') {
     return {

@@ -40,6 +40,8 @@ export interface DockOptions {
   labelOf(tab: LayoutTab): ReadonlySignal<TabLabel>;
   /** Where another tab belongs. Without a place, it goes to the right edge. */
   placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined;
+  /** The view that was used last. */
+  lastView(): LayoutTab;
 }
 
 export interface OpenTabOptions {
@@ -129,14 +131,17 @@ export class Dock {
     this.#api.onDidLayoutChange(() => this.#noteLayout());
   }
 
-  /** Puts the tabs in other places, opens those that are new and closes the others, except for those that stay. */
-  arrange(wanted: LayoutNode, staying: readonly LayoutTab[] = []): void {
+  /**
+   * Puts the tabs in other places, opens those that are new and closes the others, except for those that stay. Where there
+   * is room for one view alone, the given one is in front.
+   */
+  arrange(wanted: LayoutNode, staying: readonly LayoutTab[] = [], view?: LayoutTab): void {
     const layout = staying.reduce((layout, tab) => this.#withTab(layout, tab), wanted);
     this.layout.value = layout;
     if (!this.#form) return;
     const { clientWidth: width, clientHeight: height } = this.element;
     const worked = this.worked;
-    const shown = this.#form === 'wide' ? layout : fold(layout, this.#form, worked);
+    const shown = this.#form === 'wide' ? layout : fold(layout, this.#form, worked, view);
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
     const focused = document.activeElement;
     this.#api.fromJSON(state, { reuseExistingPanels: true });
@@ -277,7 +282,7 @@ export class Dock {
     const form = clientWidth < NARROW_PIXELS ? folded : 'wide';
     if (form === this.#form) return;
     this.#form = form;
-    this.arrange(this.layout.value);
+    this.arrange(this.layout.value, [], this.#options.lastView());
   }
 
   #noteActive(): void {

@@ -90,24 +90,25 @@ function TextTab({ tab, workspace, scope }: TabProps<'file'>) {
 function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
   const viewer = useMemo(() => new ViewerState(scope), [scope]);
   useEffect(() => {
-    const looks = new KeptLooks(viewer);
+    const looks = new KeptLooks(viewer, tab.path === undefined ? new Map() : workspace.looks);
     return effect(() => {
-      const path = tab.path ?? workspace.chosenModel.value;
+      const path = tab.path ?? workspace.mainModel.value;
       if (path === undefined) return undefined;
       const model = untracked(() => workspace.models.use(path));
       const endRestoring = untracked(() => {
         viewer.show(model);
         return looks.restore(path);
       });
+      const keepLook = scope.own(() => looks.keep(path)); // effects end after a closed tab has lost its picture
       return () => {
         endRestoring();
-        looks.keep(path);
+        keepLook();
         viewer.show(undefined);
         viewer.solids.value = undefined; // or these would take the camera of the next model
         workspace.models.leave(model);
       };
     });
-  }, [workspace, viewer, tab]);
+  }, [workspace, viewer, tab, scope]);
   useEffect(() => workspace.addViewer(tab, viewer), [workspace, viewer, tab]);
   useEffect(() => {
     if (tab.path === undefined) keepSplash(workspace.project.root, viewer, scope);

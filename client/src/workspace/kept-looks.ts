@@ -16,13 +16,17 @@ interface KeptLook {
   readonly seen: { readonly sight: Sight; readonly reach: Box3 } | undefined;
 }
 
-/** How one view showed each of its models last, so that who comes back to one finds it as it was. */
+/** How models were shown last, by their paths. */
+export type Looks = Map<string, KeptLook>;
+
+/** How a view showed each of its models last, so that who comes back to one finds it as it was. */
 export class KeptLooks {
   readonly #viewer: ViewerState;
-  readonly #looks = new Map<string, KeptLook>();
+  readonly #looks: Looks;
 
-  constructor(viewer: ViewerState) {
+  constructor(viewer: ViewerState, looks: Looks) {
     this.#viewer = viewer;
+    this.#looks = looks;
   }
 
   /** Call it before the viewer shows another model. */

@@ -18,9 +18,9 @@ export function nameOfModel(path: string, workspace: Workspace): NameAmongOthers
 }
 
 /** The paths of all texts and models that have a tab. */
-function openPaths({ dock, chosenModel }: Workspace): string[] {
+function openPaths({ dock, mainModel }: Workspace): string[] {
   const paths = dock.tabs.map((tab) => {
-    if (tab.kind === 'model') return tab.path ?? chosenModel.value;
+    if (tab.kind === 'model') return tab.path ?? mainModel.value;
     return tab.kind === 'file' ? tab.path : undefined;
   });
   return paths.filter((path) => path !== undefined);

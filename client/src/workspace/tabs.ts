@@ -6,7 +6,7 @@ import { panels } from '../panels.ts';
 import { nameOfModel, nameOfText } from './shared-names.ts';
 import type { Workspace } from './workspace.ts';
 
-/** The picture of whichever model was chosen last. */
+/** The main view. The others have the path of their model. */
 export const modelTab = { kind: 'model' } as const;
 export const otherBranchTab = { kind: 'panel', id: 'other-branch' } as const;
 const filesTab = { kind: 'panel', id: 'files' } as const;
@@ -70,7 +70,7 @@ export function labelOf(tab: LayoutTab, workspace: Workspace): ReadonlySignal<Ta
         return { ...nameOfText(tab.path, workspace), hint: tab.path, isUnsaved };
       }
       case 'model': {
-        const path = tab.path ?? workspace.chosenModel.value;
+        const path = tab.path ?? workspace.mainModel.value;
         if (path === undefined) return { title: 'Model' };
         const { title, ...folder } = nameOfModel(path, workspace);
         return { title: `View of ${title}`, ...folder, hint: path };

@@ -225,33 +225,70 @@ test('the view follows to the text of another model, but not to a part, and find
   await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');
 });
 
-test('the parameters are those of the model that was opened last, also beside a second view', async () => {
+test('a model that is opened goes to the view that has it, or else to the one that was used last', async () => {
   const { app, folder } = await openOtherProject();
-  writeFileSync(join(folder, 'oak.scad'), 'height = 40;\ncube(height);');
-  writeFileSync(join(folder, 'pine.scad'), 'height = 60;\ncube(height);');
+  for (const name of ['ash', 'elm', 'fir', 'oak', 'pine']) {
+    writeFileSync(join(folder, `${name}.scad`), 'height = 40;\ncube(height);');
+  }
+  const seenViews = `${front}.match(/(?<=View of )[a-z]+/g)?.join(' ')`;
+  const sees = (views: string, chosen: string) =>
+    app.until(`${seenViews} === '${views}' &&
+      document.querySelector('#parameters h2')?.textContent === '${chosen}.scad'`);
+  const widen = (pixels: number) => app.inPage(`document.body.style.width = '${pixels}px'`);
+  const arrange = (...views: { readonly path?: string }[]) => {
+    const panels = ['files', 'parameters'].map((id) => ({ tabs: [{ kind: 'panel', id }] }));
+    const children = [...panels, ...views.map((view) => ({ tabs: [{ kind: 'model', ...view }] }))];
+    mkdirSync(join(folder, '.qiv'), { recursive: true });
+    const layout = { version: 1, root: { direction: 'row', children } };
+    writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify(layout));
+  };
+  await widen(1280);
+  await openToStay(app, 'ash.scad');
+  await sees('ash', 'ash');
+  arrange({}, { path: 'elm.scad' }, { path: 'pine.scad' });
+  await app.until(`${seenViews} === 'ash elm pine'`);
+
+  await openToStay(app, 'elm.scad');
+  await sees('ash elm pine', 'elm');
+  await openToStay(app, 'fir.scad');
+  await sees('ash fir pine', 'fir');
+  await rename(app, 'pine.scad', 'yew.scad');
+  await sees('ash fir yew', 'fir');
+
+  await widen(800);
+  await sees('fir', 'fir');
+  await openToStay(app, 'oak.scad');
+  await sees('oak', 'oak');
+  await widen(1280);
+  await sees('ash oak yew', 'oak');
+
+  arrange({ path: 'oak.scad' }, { path: 'yew.scad' }); // without the main view
+  await app.until(`${seenViews} === 'oak yew'`);
+  await app.inPage(`globalThis.isOldPage = true; location.reload()`);
+  await app.until(`!globalThis.isOldPage && document.querySelector('#files .row') !== null`);
+  await widen(1280);
+  await sees('oak yew', 'oak');
+  await app.inPage(`document.body.style.width = ''`);
+});
+
+test('a view that is closed leaves the parameters to one that is seen, not to one behind a tab', async () => {
+  const { app, folder } = await openOtherProject();
+  for (const name of ['elm', 'oak', 'pine']) {
+    writeFileSync(join(folder, `${name}.scad`), 'height = 40;\ncube(height);');
+  }
   const parametersAreOf = (path: string) =>
     app.until(`document.querySelector('#parameters h2')?.textContent === '${path}'`);
   const chooseFrom = async (menuOf: string, item: string) => {
-    await app.inPage(`document.querySelector(${JSON.stringify(menuOf)})
-      .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
+    await app.until(`document.querySelector(${JSON.stringify(menuOf)})
+      ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })) !== undefined`);
     await app.press('[role=menu]', item);
   };
   const frontViewOf = (path: string) =>
     `[role=tab][aria-label="View of ${path}"][aria-selected=true]`;
-  await openToStay(app, 'oak.scad');
-  await parametersAreOf('oak.scad');
-  await chooseFrom('#files [title="oak.scad"]', 'Open in another view');
-  await app.until(`${tabs}.match(/View of oak.scad/g)?.length === 2`);
-  await chooseFrom(frontViewOf('oak.scad'), 'Split to the right');
-  await app.until(`${front}.match(/View of oak.scad/g)?.length === 2`);
   await openToStay(app, 'pine.scad');
   await parametersAreOf('pine.scad');
-
-  // A view that is closed leaves them to one that is seen, not to one behind a tab.
-  await chooseFrom(frontViewOf('oak.scad'), 'Move left');
-  await app.until(`!${front}.includes('View of pine.scad')`);
-  writeFileSync(join(folder, 'elm.scad'), 'height = 50;\ncube(height);');
-  await app.until(`document.querySelector('#files [title="elm.scad"]') !== null`);
+  await chooseFrom('#files [title="oak.scad"]', 'Open in another view');
+  await parametersAreOf('oak.scad');
   await chooseFrom('#files [title="elm.scad"]', 'Open in another view');
   await parametersAreOf('elm.scad');
   await chooseFrom(frontViewOf('elm.scad'), 'Split to the right');

@@ -25,6 +25,7 @@ import { drawTab } from './draw-tab.tsx';
 import { FilesState } from './files-state.ts';
 import { firstModels, startingWithMoved } from './first-models.ts';
 import { KeptLayout } from './kept-layout.ts';
+import type { Looks } from './kept-looks.ts';
 import { nameOfModel, type NameAmongOthers } from './shared-names.ts';
 import { labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
 import { usesFile } from './uses-file.ts';
@@ -51,8 +52,12 @@ export class Workspace {
   readonly views: SavedViews;
   readonly history: ProjectHistory;
   readonly dock: Dock;
-  /** The path of the model that was chosen last, which the main view shows. */
-  readonly chosenModel = signal<string | undefined>(undefined);
+  /** The path of the model in the main view. Each of the others has a model of its own. */
+  readonly mainModel = signal<string | undefined>(undefined);
+  /** The path of the model in the view that was used last. */
+  readonly chosenModel: ReadonlySignal<string | undefined>;
+  /** How the views beside the main one showed their models last. */
+  readonly looks: Looks = new Map();
   /** Where the person looks at a model. */
   readonly viewer: ReadonlySignal<ViewerState | undefined>;
   /** The model that the person looks at, in whichever view. */
@@ -74,7 +79,8 @@ export class Workspace {
   /** Whether each text that was looked at is still to become a model: it was made just now, or was empty then. */
   readonly #isAwaited = new Map<string, boolean>();
   readonly #viewers = signal<ReadonlyMap<string, ViewerState>>(new Map());
-  readonly #activeViewer = signal<string | undefined>(undefined);
+  /** The tab of the view that was used last. */
+  readonly #activeView = signal<LayoutTab>(modelTab);
 
   constructor({ root }: Place) {
     this.project = new Project(root, this.scope);
@@ -91,8 +97,11 @@ export class Workspace {
     this.history = new ProjectHistory(this.project, this.scope);
     this.viewer = computed(() => {
       const viewers = this.#viewers.value;
-      return viewers.get(this.#activeViewer.value ?? '') ?? viewers.values().next().value;
+      return viewers.get(tabKey(this.#activeView.value)) ?? viewers.values().next().value;
     });
+    this.chosenModel = computed(
+      () => this.#modelIn(this.#activeView.value) ?? this.mainModel.value,
+    );
     this.model = computed(() => this.viewer.value?.model.value);
     this.dock = new Dock(
       {
@@ -100,6 +109,7 @@ export class Workspace {
         draw: (tab, scope) => drawTab(tab, this, scope),
         labelOf: (tab) => labelOf(tab, this),
         placeFor,
+        lastView: () => this.#activeView.peek(),
       },
       this.scope,
     );
@@ -126,7 +136,7 @@ export class Workspace {
     if (this.scope.isClosed) return;
     this.dock.arrange(layout ?? defaultLayoutFor(innerWidth), this.dock.tabs); // the person may have been quicker
     if (entry === undefined) this.#chooseFirstModel();
-    else if (layout && !isAskedFor) this.#turnTo(entry); // the texts that were open are there
+    else if (layout && !isAskedFor) this.#showAsLeft(entry);
     else this.openFile(entry, { isPassing: true, keepsFocus: true });
     kept.keep(this.dock);
     void this.texts.showUnsaved();
@@ -136,6 +146,8 @@ export class Workspace {
   resetLayout(): void {
     const staying = this.dock.tabs.filter(({ kind }) => kind !== 'panel');
     this.dock.arrange(defaultLayoutFor(innerWidth), staying);
+    const { value: view } = this.#activeView;
+    if (this.dock.isOpen(view)) this.#bringToFront(view); // the other panels are about its model
   }
 
   /** Shows a file's text, and its picture if it is a model. */
@@ -173,24 +185,17 @@ export class Workspace {
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
     const isMoved = ({ path }: LayoutTab) => typeof path === 'string' && isAtOrBelow(path, from);
-    const named = (tab: LayoutTab) =>
-      (isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab) as LayoutTab;
-    const open = (tab: LayoutTab) =>
-      this.dock.open(named(tab), { isPassing: tab['isPassing'] === true });
-    const seen = this.dock.tabs.filter((tab) => this.dock.isInFront(tab));
-    const { value: active } = this.dock.active;
-    for (const tab of this.dock.tabs.filter(isMoved)) this.dock.replace(tab, named(tab));
-    // Each group goes on showing its tab. Opening a view that is in front would show the parameters of its model.
-    for (const tab of seen) if (!this.dock.isInFront(named(tab))) open(tab);
-    if (active) open(active);
+    this.#replaceTabs(
+      (tab) => (isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab) as LayoutTab,
+    );
     for (const [path, isAwaited] of Array.from(this.#isAwaited)) {
       if (isAtOrBelow(path, from)) this.#isAwaited.set(moved(path), isAwaited);
     }
     if (this.#latest !== undefined && isAtOrBelow(this.#latest, from)) {
       this.#latest = moved(this.#latest);
     }
-    const { value: model } = this.chosenModel;
-    if (model !== undefined && isAtOrBelow(model, from)) this.#choose(moved(model));
+    const { value: model } = this.mainModel;
+    if (model !== undefined && isAtOrBelow(model, from)) this.#noteInMain(moved(model));
     // "cup.scad.txt" becomes a model by its new name alone, beside the picture of another one.
     if (to === this.#latest && !isModelName(from)) void this.#showIfModel(to);
   }
@@ -201,11 +206,11 @@ export class Workspace {
     const isEarlier = front?.kind === 'panel' && front.id === 'earlier';
     const isCovered =
       isEarlier || (alsoFromProgram && front?.kind === 'file' && isProgram(front.path));
-    if (isCovered) this.#bringViewToFront();
+    if (isCovered) this.#bringToFront(modelTab);
   }
 
   /**
-   * Shows the first model among these files, unless there is one in view. One whose file is gone doesn't count, but is
+   * Shows the first model among these files, unless the main view has one. One whose file is gone doesn't count, but is
    * followed to another folder.
    */
   async showFirstOf(paths: readonly string[]): Promise<void> {
@@ -219,10 +224,10 @@ export class Workspace {
       );
       return (await Promise.all(looks)).flat();
     };
-    const { value: chosen } = this.chosenModel;
-    if (chosen !== undefined && (await thoseLeft([chosen])).length > 0) return;
+    const { value: shown } = this.mainModel;
+    if (shown !== undefined && (await thoseLeft([shown])).length > 0) return;
     const models = firstModels(await thoseLeft(paths));
-    await this.#openFirst(startingWithMoved(models, chosen), chosen);
+    await this.#openFirst(startingWithMoved(models, shown), shown);
   }
 
   async addExample(): Promise<void> {
@@ -241,10 +246,10 @@ export class Workspace {
     return () => {
       const viewers = new Map(this.#viewers.value);
       viewers.delete(key);
-      if (key === this.#activeViewer.value && !this.dock.isOpen(tab)) {
+      if (key === tabKey(this.#activeView.value) && !this.dock.isOpen(tab)) {
         const left = this.dock.tabs.filter((other) => viewers.has(tabKey(other)));
-        const seen = left.find((other) => this.dock.isInFront(other));
-        if (seen) this.#activeViewer.value = tabKey(seen);
+        const next = left.find((other) => this.dock.isInFront(other)) ?? left[0];
+        if (next) this.#activeView.value = next;
       }
       this.#viewers.value = viewers;
     };
@@ -278,14 +283,13 @@ export class Workspace {
       this.shownFile.value = tab.path;
       setTimeout(() => this.#noteTurn()); // a click on a tab first activates the one in front of its group
     }
-    if (tab?.kind === 'model' || tab?.kind === 'view') this.#activeViewer.value = tabKey(tab);
+    if (tab?.kind === 'model' || tab?.kind === 'view') this.#activeView.value = tab;
   }
 
   /** What is no model is only shown as text, beside the picture that is there. */
   async #showIfModel(path: string): Promise<void> {
     if (!(await this.#isModel(path)) || path !== this.#latest) return;
-    this.#turnTo(path);
-    this.#bringViewToFront();
+    this.#bringToFront(this.#turnTo(path));
   }
 
   /**
@@ -302,8 +306,8 @@ export class Workspace {
     if (!isSurelyModelName(path) && !mayExportModel(text, path)) return;
     this.#isAwaited.set(path, false);
     untracked(() => {
-      this.#turnTo(path);
-      if (!this.#sharesGroupWithView(path)) this.#bringViewToFront(); // or it would hide what the person types
+      const view = this.#turnTo(path);
+      if (!this.#sharesGroup(view, path)) this.#bringToFront(view); // or it would hide what the person types
     });
   }
 
@@ -328,7 +332,7 @@ export class Workspace {
   }
 
   async #showModelOf(path: string): Promise<void> {
-    const active = this.#activeViewer.value ?? '';
+    const active = tabKey(this.#activeView.value);
     const viewers = new Map([[active, this.viewer.value], ...this.#viewers.value]);
     for (const [key, viewer] of viewers) {
       const model = viewer?.model.value;
@@ -337,21 +341,21 @@ export class Workspace {
       return;
     }
     if (!(await this.#isModel(path)) || path !== this.#latest) return;
-    if (!this.dock.isOpen(modelTab)) {
+    if (!this.dock.isOpen(this.#viewFor(path))) {
       this.#latest = undefined; // the person only reads and writes, until they have a view again
       return;
     }
-    this.#turnTo(path);
-    if (!this.#sharesGroupWithView(path)) this.#bringViewToFront();
+    const view = this.#turnTo(path);
+    if (!this.#sharesGroup(view, path)) this.#bringToFront(view);
   }
 
   /** The view may be a tab behind that of another model. */
   #turnToView(key: string): void {
-    this.#activeViewer.value = key;
     const tab = this.dock.tabs.find((one) => tabKey(one) === key);
-    const front = tab && this.dock.frontAt(tab);
-    if (front?.kind !== 'model' && front?.kind !== 'view') return;
-    if (tabKey(front) !== key) this.dock.open(tab!, { keepsFocus: true });
+    if (!tab) return;
+    this.#activeView.value = tab;
+    const front = this.dock.frontAt(tab);
+    if (front?.kind === 'model' || front?.kind === 'view') this.#bringToFront(tab);
   }
 
   async #isMadeFrom({ path, firstPicture, state }: OpenModel, file: string): Promise<boolean> {
@@ -371,26 +375,84 @@ export class Workspace {
     if (isBack) this.uncoverView();
   }
 
-  #sharesGroupWithView(path: string): boolean {
+  #sharesGroup(view: LayoutTab, path: string): boolean {
     return tabGroupsOf(this.dock.layout.value).some(({ tabs }) => {
       const keys = tabs.map(tabKey);
-      return keys.includes(tabKey(modelTab)) && keys.includes(tabKey({ kind: 'file', path }));
+      return keys.includes(tabKey(view)) && keys.includes(tabKey({ kind: 'file', path }));
     });
   }
 
-  #bringViewToFront(): void {
-    if (!this.dock.isInFront(modelTab)) this.dock.open(modelTab, { keepsFocus: true });
+  #bringToFront(view: LayoutTab): void {
+    if (!this.dock.isInFront(view)) this.dock.open(view, { keepsFocus: true });
   }
 
-  /** Shows a model in the main view. Parameters and other panels follow, though another view was used last. */
-  #turnTo(path: string): void {
-    this.#activeViewer.value = tabKey(modelTab);
-    this.#choose(path);
+  /** Shows a model in one view, which it returns. Parameters and other panels follow, and the other views stay as they are. */
+  #turnTo(path: string): LayoutTab {
+    let view = this.#viewFor(path);
+    if (isMain(view)) this.#showInMain(path);
+    else if (this.#modelIn(view) !== path) view = this.#showInPlaceOf(view, path);
+    this.#activeView.value = view;
+    return view;
   }
 
-  #choose(path: string): void {
-    this.chosenModel.value = path;
+  /** All but the main view are tabs of one model. */
+  #showInPlaceOf(former: LayoutTab, path: string): LayoutTab {
+    const view: LayoutTab = { kind: 'model', path };
+    const focused = document.activeElement;
+    this.#replaceTabs((tab) => (tabKey(tab) === tabKey(former) ? view : tab));
+    if (focused instanceof HTMLElement) focused.focus(); // a new tab takes it
+    return view;
+  }
+
+  /** The view that has the model already, or else the one that was used last. Saved views keep theirs. */
+  #viewFor(path: string): LayoutTab {
+    if (this.mainModel.value === undefined) return modelTab; // it would stay empty
+    const { value: last } = this.#activeView;
+    const those = [last, ...this.dock.tabs].filter(
+      (tab) => this.dock.isOpen(tab) && this.#modelIn(tab) === path,
+    );
+    const found = those.find((tab) => this.dock.isInFront(tab)) ?? those[0];
+    return found ?? (last.kind === 'model' && this.dock.isOpen(last) ? last : modelTab);
+  }
+
+  #modelIn(tab: LayoutTab): string | undefined {
+    if (tab.kind === 'model') return tab.path ?? this.mainModel.value;
+    if (tab.kind !== 'view') return undefined;
+    return this.views.all.value.find(({ id }) => id === tab.id)?.record.entryPath ?? undefined;
+  }
+
+  /** Puts tabs in the places of others. Each group goes on showing its tab, and the panels their model. */
+  #replaceTabs(newOf: (tab: LayoutTab) => LayoutTab): void {
+    const open = (tab: LayoutTab) =>
+      this.dock.open(newOf(tab), { isPassing: tab['isPassing'] === true });
+    const { tabs } = this.dock;
+    const seen = tabs.filter((tab) => this.dock.isInFront(tab));
+    const { value: active } = this.dock.active;
+    const { value: view } = this.#activeView;
+    for (const tab of tabs) if (newOf(tab) !== tab) this.dock.replace(tab, newOf(tab));
+    for (const tab of seen) if (!this.dock.isInFront(newOf(tab))) open(tab);
+    if (active) open(active);
+    this.#activeView.value = newOf(view);
+  }
+
+  /** The texts that were open are there. A main view that was closed stays so if there are others. */
+  #showAsLeft(entry: string): void {
+    const views = this.dock.tabs.filter(({ kind }) => kind === 'model');
+    if (views.length === 0 || views.some(isMain)) {
+      this.#turnTo(entry);
+      return;
+    }
+    this.#noteInMain(entry);
+    this.#activeView.value = views[0]!;
+  }
+
+  #noteInMain(path: string): void {
+    this.mainModel.value = path;
     keepPlace({ root: this.project.root, entry: path });
+  }
+
+  #showInMain(path: string): void {
+    this.#noteInMain(path);
     if (!this.dock.isOpen(modelTab)) this.dock.open(modelTab, { keepsFocus: true });
   }
 
@@ -423,18 +485,22 @@ export class Workspace {
   /** Does nothing once another model is chosen than the one that is gone. */
   async #openFirst(paths: readonly string[], gone?: string): Promise<void> {
     for (const path of paths) {
-      if (this.chosenModel.value !== gone || this.scope.isClosed) return;
+      if (this.mainModel.value !== gone || this.scope.isClosed) return;
       if (!(await this.#isModel(path))) continue;
-      if (this.chosenModel.value !== gone) return; // the person has chosen one meanwhile
+      if (this.mainModel.value !== gone) return; // the person has chosen one meanwhile
       const inHand = this.#latest ?? this.shownFile.value;
       const givesWay =
         inHand === gone &&
         (gone === undefined || this.dock.isInFront({ kind: 'file', path: gone }));
-      if (givesWay) this.openFile(path, { isPassing: true, keepsFocus: true });
-      else this.#choose(path); // another text, or a chat, stays in front
+      if (givesWay) this.openFile(path, { isPassing: true, keepsFocus: true }); // else, another text or a chat stays
+      this.#showInMain(path);
       return;
     }
   }
+}
+
+function isMain(view: LayoutTab): boolean {
+  return tabKey(view) === tabKey(modelTab);
 }
 
 /** What the person does to see the shape of a file that opens as text only. */

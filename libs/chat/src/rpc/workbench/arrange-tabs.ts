@@ -28,7 +28,7 @@ const ATTEMPTS = 5;
 
 export type OpenTab = {
   readonly kind: LayoutTab['kind'];
-  /** Nothing for the model that the person has chosen last. */
+  /** Nothing for the main view, which shows one model after the other. */
   readonly target?: string;
   /** Whether it is in front of the tabs in the same place. */
   readonly isShown: boolean;
