@@ -8,6 +8,7 @@ import { plainCorners } from './svg-corners.ts';
 import { plainOutlines } from './svg-outlines.ts';
 import { plainSize } from './svg-size.ts';
 import { plainTransforms } from './svg-transforms.ts';
+import { withoutUnseen } from './svg-unseen.ts';
 
 interface Deserializer {
   /** Gives one shape, or a list. */
@@ -66,7 +67,7 @@ function newReader(format: string): Deserializer {
 }
 
 function plainSvg(content: string): string {
-  return plainSize(plainOutlines(plainCorners(plainTransforms(content))));
+  return plainSize(plainOutlines(plainCorners(plainTransforms(withoutUnseen(content)))));
 }
 
 const SOLID_END = 'endsolid';

@@ -26,6 +26,11 @@ test.each([
   ],
   ['two triangles that meet in their start', '<path d="M20 20l10 5v-5h-10l-10 10h10z"/>', [25, 50]],
   ['two squares without a second start', '<path d="M20 20h10v10h-10zv-20h-20v20z"/>', [100, 400]],
+  [
+    'what a mask leaves of a square',
+    '<mask id="m"><path d="M0 0h90v60H0z"/></mask><clipPath id="c"/><path d="M5 5h10v10H5z"/><clipPath/>',
+    [100],
+  ],
   ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', [2000]],
   ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", [1375]],
   ['a line that ends where it began', '<polyline points="10 10 60-5 60 50 10 10"/>', [1375]],

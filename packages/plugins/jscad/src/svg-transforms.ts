@@ -1,19 +1,13 @@
 import svgpath from 'svgpath';
 
-/** What no transform is to be looked at in: nobody sees the shapes of a clip path. In `defs`, clones have theirs. */
-const unseen = /<clipPath\b[^]*?<\/clipPath>/;
-const transform = /\btransform\s*=\s*(?:"([^"]*)"|'([^']*)')/;
-const pieces = new RegExp(`${unseen.source}|${transform.source}`, 'gi');
+const transform = /(?<=\btransform\s*=\s*)(["'])([^]*?)\1/gi;
 
 /**
  * Writes each transform of a drawing as a move, a turn and a scale. The library's reader applies these in that order, knows no
  * matrix, and turns everything about the origin.
  */
 export function plainTransforms(svg: string): string {
-  return svg.replace(pieces, (piece, quoted?: string, inApostrophes?: string) => {
-    const written = quoted ?? inApostrophes;
-    return written === undefined ? piece : `transform="${plainForm(written)}"`;
-  });
+  return svg.replace(transform, (_, _quote, written: string) => `"${plainForm(written)}"`);
 }
 
 function plainForm(written: string): string {
