@@ -7,7 +7,7 @@ import type { ShownModel } from '../geometry/shown-model.ts';
 import { edgeAt, edgesThrough, edgeWithId, isNear } from './edges.ts';
 import { describeEdge, describeFace, type Feature } from './features.ts';
 import { faceAt, faceWithId, type Outline } from './outlines.ts';
-import { followRound, isClosed } from './rounds.ts';
+import { followRound, isClosed, rimAt } from './rounds.ts';
 
 /** A corner, an edge or a face of the model that is shown. */
 export interface Pointed {
@@ -41,9 +41,11 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
       const { x, y } = view.placeOf(end);
       return Math.hypot(x - place.offsetX, y - place.offsetY) <= CORNER_PIXELS;
     });
-    return corner
-      ? toCorner(partOf(shape), edgeThrough(shape, corner, edge.id)!, corner)
-      : toEdge(partOf(shape), edge, points);
+    if (!corner) return toEdge(partOf(shape), edge, points);
+    const rim = rimAt(shape, corner);
+    return rim
+      ? toEdge(partOf(shape), rim, followRound(shape, rim))
+      : toCorner(partOf(shape), edgeThrough(shape, corner, edge.id)!, corner);
   }
   if (cutFace?.distance === nearest) return cutFaceAt(cutFace);
   if (!surface) return undefined;

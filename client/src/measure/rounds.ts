@@ -34,6 +34,30 @@ function goOn(shape: LineSegments, arc: Arc, start: readonly Vector3[]): readonl
   return points;
 }
 
+/** The edge of a whole circle at a place where otherwise only seams of round faces end: nobody sees a corner there. */
+export function rimAt(shape: LineSegments, place: Vector3): Outline | undefined {
+  const edges = edgesThrough(shape, place);
+  return edges.find((edge) => {
+    const points = followRound(shape, edge);
+    const rim = describeEdge(points);
+    return (
+      rim.kind === 'arc' &&
+      isClosed(points) &&
+      edges.every((other) => isAlong(other.points, rim) || isSeam(other.points, place, rim))
+    );
+  });
+}
+
+const ACROSS = 0.01; // the cosine of what counts as a right angle
+
+/** Seams leave a rim at a right angle, and its plane, too. */
+function isSeam(points: readonly Vector3[], place: Vector3, { center, normal }: Arc): boolean {
+  const [end, next] = isNear(points[0]!, place) ? points : points.toReversed();
+  const way = next!.clone().sub(end!).normalize();
+  const along = normal.clone().cross(place.clone().sub(center)).normalize();
+  return Math.abs(way.dot(along)) < ACROSS && Math.abs(way.dot(normal)) > ACROSS;
+}
+
 export function isClosed(points: readonly Vector3[]): boolean {
   return isNear(points[0]!, points.at(-1)!);
 }
