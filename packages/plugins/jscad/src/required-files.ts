@@ -4,6 +4,7 @@ import { messageOf } from '@zorlen/core';
 import { isStlText, plainStl } from '@zorlen/gltf';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
+import { plainClones } from './svg-clones.ts';
 import { plainCorners } from './svg-corners.ts';
 import { plainOutlines } from './svg-outlines.ts';
 import { plainSize } from './svg-size.ts';
@@ -67,7 +68,15 @@ function newReader(format: string): Deserializer {
 }
 
 function plainSvg(content: string): string {
-  return plainSize(plainOutlines(plainCorners(plainTransforms(withoutUnseen(content)))));
+  const steps = [
+    withoutUnseen,
+    plainClones,
+    plainTransforms,
+    plainCorners,
+    plainOutlines,
+    plainSize,
+  ];
+  return steps.reduce((svg, step) => step(svg), content);
 }
 
 const SOLID_END = 'endsolid';
