@@ -9,6 +9,7 @@ import { countOpenEdges, exactBoundsOf, type MeshTolerances } from '@zorlen/open
 import { helpersFor, type ShapeTopology } from '../native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from '../native-types.ts';
 import { topLevelPieces } from '../pieces.ts';
+import { withoutLevelBorders } from './level-borders.ts';
 
 /** A body in its own frame, in the axes and the unit of glTF. */
 export interface SolidMesh {
@@ -21,7 +22,7 @@ export interface SolidMesh {
   readonly isBroken: boolean;
   /** Tells the true box of a body whose triangles end short of it. */
   readonly boundsExtras: ReturnType<typeof exactBoundsExtras>;
-  /** Two points for each segment of its edges. */
+  /** Two points for each segment of the edges that are seen. */
   readonly lines: Float32Array;
   /** The topology of the same faces, in the same order. */
   readonly topology: ShapeTopology;
@@ -52,17 +53,19 @@ function createMesh(oc: OpenCascadeInstance, shape: Shape, tolerances: MeshToler
     groups: faceGroups,
   });
   const unplaced = shape.Located(new oc.TopLoc_Location());
-  const faces = groups.map(({ start, count }) => indices.subarray(start, start + count));
+  const allFaces = groups.map(({ start, count }) => indices.subarray(start, start + count));
+  const faces = allFaces.filter(({ length }) => length > 0);
   const isClosed = isClosedTriangleMesh([{ positions: vertices, indices }]);
+  const { lines } = helpers.edges(shape, tolerances);
   return {
     positions: transformVertexArray(vertices),
     normals: transformNormalArray(normals),
-    faces: faces.filter(({ length }) => length > 0),
+    faces,
     isClosed,
     isBroken: !isClosed && isBrokenSolid(oc, shape, { vertices, triangles: indices }),
     boundsExtras: exactBoundsExtras(exactBoundsOf(oc, unplaced, vertices), {}),
-    lines: transformVertexArray(helpers.edges(shape, tolerances).lines),
-    topology: withoutFaces(helpers.topology(shape), (index) => faces[index]?.length === 0),
+    lines: transformVertexArray(withoutLevelBorders(lines, { vertices, normals, faces })),
+    topology: withoutFaces(helpers.topology(shape), (index) => allFaces[index]?.length === 0),
   };
 }
 
