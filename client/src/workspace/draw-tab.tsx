@@ -99,7 +99,8 @@ function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
         viewer.show(model);
         return looks.restore(path);
       });
-      const keepLook = scope.own(() => looks.keep(path)); // effects end after a closed tab has lost its picture
+      // Effects end after a closed tab has lost its picture.
+      const keepLook = scope.own(() => looks.keep(workspace.pathToKeep(path)));
       return () => {
         endRestoring();
         keepLook();

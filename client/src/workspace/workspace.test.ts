@@ -217,9 +217,13 @@ test('the view follows to the text of another model, but not to a part, and find
   expect(await app.inPage(gizmo)).not.toBe(turned);
   await app.inPage(chooseTab('frame.scad'));
   await sees('frame.scad', 'frame.scad', '40 × 30 × 4 mm');
-  await app.until(`${gizmo} === ${JSON.stringify(turned)}`);
+  const isAsLeft = `${gizmo} === ${JSON.stringify(turned)}`;
+  await app.until(isAsLeft);
+  await rename(app, 'frame.scad', 'rack.scad');
+  await sees('rack.scad', 'rack.scad', '40 × 30 × 4 mm');
+  await app.until(isAsLeft);
 
-  for (const name of ['bolt', 'tag', 'frame', 'bolt', 'frame', 'tag']) {
+  for (const name of ['bolt', 'tag', 'rack', 'bolt', 'rack', 'tag']) {
     await app.inPage(chooseTab(`${name}.scad`)); // quicker than any of them is built
   }
   await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');

@@ -58,6 +58,8 @@ export class Workspace {
   readonly chosenModel: ReadonlySignal<string | undefined>;
   /** How the views beside the main one showed their models last. */
   readonly looks: Looks = new Map();
+  /** The path by which a view that leaves a model will find it again: another one while its file is moved. */
+  pathToKeep = (path: string): string => path;
   /** Where the person looks at a model. */
   readonly viewer: ReadonlySignal<ViewerState | undefined>;
   /** The model that the person looks at, in whichever view. */
@@ -184,6 +186,8 @@ export class Workspace {
   /** A file or a folder has another name now. What was open stays open. */
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
+    const { pathToKeep } = this;
+    this.pathToKeep = (path) => (isAtOrBelow(path, from) ? moved(path) : path);
     const isMoved = ({ path }: LayoutTab) => typeof path === 'string' && isAtOrBelow(path, from);
     this.#replaceTabs(
       (tab) => (isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab) as LayoutTab,
@@ -196,6 +200,7 @@ export class Workspace {
     }
     const { value: model } = this.mainModel;
     if (model !== undefined && isAtOrBelow(model, from)) this.#noteInMain(moved(model));
+    this.pathToKeep = pathToKeep;
     // "cup.scad.txt" becomes a model by its new name alone, beside the picture of another one.
     if (to === this.#latest && !isModelName(from)) void this.#showIfModel(to);
   }
