@@ -18,3 +18,15 @@ export function withoutLooseTriangles(surface: Surface): Surface {
     triangles = triangles.filter((_, corner) => !loose.has(corner - (corner % 3)));
   }
 }
+
+/** Leaves out triangles that touch nothing else, such as one far from the part. They enclose nothing. */
+export function withoutLoneTriangles(surface: Surface): Surface {
+  const { positions, triangles } = surface;
+  const uses = new Uint32Array(positions.length / 3);
+  for (const corner of triangles) uses[corner]! += 1;
+  const kept = triangles.filter((_, at) => {
+    const first = at - (at % 3);
+    return triangles.subarray(first, first + 3).some((corner) => uses[corner]! > 1);
+  });
+  return kept.length === 0 ? surface : { ...surface, triangles: kept };
+}

@@ -1,6 +1,6 @@
 import { fillHoles, type FilledSurface, type FillRim } from './fill-holes.ts';
 import { joinOpenCorners, splitOpenEdges } from './join-corners.ts';
-import { withoutLooseTriangles } from './loose-triangles.ts';
+import { withoutLoneTriangles, withoutLooseTriangles } from './loose-triangles.ts';
 import { openCornersOf } from './open-edges.ts';
 import { withoutRepeats } from './repeated-faces.ts';
 import { sizeOf, type Surface } from './surface.ts';
@@ -32,7 +32,8 @@ export function mendSurface(surface: Surface, fillLongRim?: FillRim): FilledSurf
     const divided = splitOpenEdges(faces, gap * size);
     if (divided !== faces) take(tidy(withoutRepeats(divided)));
   }
-  return least === 0 ? { ...best, fillings: [] } : fillHoles(best, fillLongRim);
+  if (least === 0) return { ...best, fillings: [] };
+  return fillHoles(withoutLoneTriangles(best), fillLongRim);
 }
 
 function tidy(surface: Surface): Surface {

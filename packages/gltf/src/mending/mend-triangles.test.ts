@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { bodiesOf } from './bodies.ts';
 import { mendTriangles } from './mend-triangles.ts';
 import { measureSurface } from './surface.ts';
 
@@ -48,6 +49,17 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
   ],
   ['a triangle hangs on an edge', [...whole, [first[0]!, first[1]!, [5, 5, 30]]]],
   [
+    'a triangle lies far from it',
+    [
+      ...whole,
+      [
+        [500, 0, 0],
+        [501, 0, 0],
+        [500, 1, 0],
+      ],
+    ],
+  ],
+  [
     'a corner lies in the middle of an edge',
     [[first[0]!, middle, first[2]!], [middle, first[1]!, first[2]!], ...others],
   ],
@@ -59,6 +71,7 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
 ])('a surface is closed although %s', ([, triangles, isGuessed = false]) => {
   const mended = mendTriangles(Float32Array.from(triangles.flat(2)))!;
   expect(Math.abs(measureSurface(mended).volume)).toBeCloseTo(1000, 0);
+  expect(bodiesOf(mended)).toHaveLength(1);
   expect(mended.isGuessed).toBe(isGuessed);
 });
 
