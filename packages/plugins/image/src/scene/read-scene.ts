@@ -3,7 +3,7 @@ import { cadMaterialDefaults, gltfFrame, resolveCoordinateTransform } from '@zor
 import { defaultSceneOf, gltfSceneBounds, type TargetWorld } from '../camera/gltf-scene-bounds.ts';
 import { isMirroring, multiply, normalMatrixOf, transformInto, type Matrix } from './matrices.ts';
 import type { Body, LineGroup, LinearRgb, Scene, SurfaceMaterial, Surfaces } from './scene.ts';
-import { findSurfaceEdges } from './surface-edges.ts';
+import { findSurfaceEdges, type SurfacePiece } from './surface-edges.ts';
 import { segmentsOf, trianglesOf } from './vertex-lists.ts';
 
 export interface SceneContent {
@@ -173,10 +173,20 @@ function linesOf(pieces: readonly Piece[]): LineGroup[] {
   return [...Map.groupBy(drawn, ({ node }) => node).values()]
     .flatMap((body) => [...Map.groupBy(body, ({ primitive }) => primitive.getMaterial()).values()])
     .flatMap((surface) =>
-      findSurfaceEdges(surface).map((edges) => ({
+      findSurfaceEdges(meshesOf(surface)).map((edges) => ({
         positions: placed(edges, surface[0]!.matrix),
       })),
     );
+}
+
+/** The faces of a KCL solid come one by one, but over the same vertices: a round side doesn't end where two of them meet. */
+function meshesOf(surface: readonly Piece[]): readonly SurfacePiece[] {
+  const meshes = Map.groupBy(surface, ({ positions }) => positions);
+  if (meshes.size === surface.length) return surface; // copies of large ones take long
+  return Array.from(meshes, ([positions, faces]) => ({
+    positions,
+    triangles: Uint32Array.from(faces.flatMap(({ triangles }) => [...triangles])),
+  }));
 }
 
 function ownLinesOf({ primitive, positions, matrix }: Piece): LineGroup[] {

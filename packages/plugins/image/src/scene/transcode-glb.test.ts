@@ -245,6 +245,17 @@ test('a surface in several pieces gets lines where it bends or changes its colou
   const sloping = [strip(2, [0, -0.2]), strip(3, [-0.2, -0.4], bluePaint)];
   const options = { lines: true, lineWidth: 4 };
   expect((await take([placed('roof', [...flat, ...sloping])], options)).row(50)).toBe('.#r#r#b#.');
+
+  // Over the same vertices, they are faces of one solid, and a round side goes on from one to the other.
+  const positions = new Float32Array(
+    [0, 1, 2].flatMap((x) => [x, 0, -0.1 * x ** 2, x, 1, -0.1 * x ** 2]),
+  );
+  const round = [0, 2].map((first) => ({
+    ...strip(0, [0, 0]),
+    positions,
+    indices: new Uint16Array([0, 2, 3, 0, 3, 1].map((corner) => first + corner)),
+  }));
+  expect((await take([placed('pipe', round)], options)).row(50)).toBe('.#r#.');
 });
 
 test('what can be seen through is laid over what is behind it, layer by layer', async () => {
