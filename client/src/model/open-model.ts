@@ -9,6 +9,7 @@ import { showNotice } from '../notice/state.ts';
 import type { InputUnits } from '../parameters/input-units.ts';
 import { ParameterState } from '../parameters/state.ts';
 import { reasonOf } from '../reason-of.ts';
+import type { ChangedParts } from './changed-parts.ts';
 import { listIssues } from './issue-list.ts';
 import { preparationOffer, preparedKernels } from './kernel-preparations.ts';
 import type { KeptPicture } from './kept-picture.ts';
@@ -34,6 +35,7 @@ export interface SavedValues {
   /** Tells where the model's file was before, while its values are still there. */
   followFormer(tell: (former: string | undefined) => void): Unsubscribe;
   readonly inputUnits: InputUnits;
+  readonly changedParts: ChangedParts;
 }
 
 interface FirstPicture {
@@ -98,6 +100,11 @@ export class OpenModel implements ModelListener {
         builder.restart();
       } else if (this.state.value.name === 'building') this.#lateKernel = kernel;
     });
+  }
+
+  /** The files that it is made from and that have values of their own, which it doesn't take. */
+  get changedParts(): readonly string[] {
+    return this.#saved?.changedParts.paths.value ?? [];
   }
 
   /** Whether it is seen nowhere any more. Then it makes nothing, and who opens its file gets another one. */
@@ -184,6 +191,7 @@ export class OpenModel implements ModelListener {
     clearTimeout(this.#telling);
     this.#leaveRecord?.();
     this.#leaveFormer?.();
+    this.#saved?.changedParts.close();
     this.#leavePreparations();
     this.#builder.rest();
   }
@@ -226,6 +234,10 @@ export class OpenModel implements ModelListener {
     if (!this.#kept) return; // it isn't what the next start opens
     this.#kept.keepSoon(shown, sources);
     this.firstPicture.value = { shown, sources };
+    const parts = Object.entries(sources.files)
+      .filter(([path, digest]) => path !== this.path && digest !== 'missing')
+      .map(([path]) => path);
+    this.#saved?.changedParts.follow(parts);
   };
 
   readonly onLog = (entries: RuntimeClientEvents['log'][0]): void => {

@@ -5,6 +5,7 @@ import type { ProjectHistory } from '../project/project-history.ts';
 import type { Project } from '../project/project.ts';
 import { SavedParameters } from '../project/saved-parameters.ts';
 import type { Scope } from '../scope.ts';
+import { ChangedParts } from './changed-parts.ts';
 import { followFormerPath } from './former-path.ts';
 import { KeptPicture } from './kept-picture.ts';
 import { ModelBuilder } from './model-builder.ts';
@@ -96,6 +97,7 @@ export class ProjectModels {
       takeFrom: (former) => takeRecord(project, former, path),
       followFormer: (tell) => followFormerPath(path, project, this.#history(), tell),
       inputUnits: keptInputUnits(project.root, path),
+      changedParts: new ChangedParts(project),
     };
   }
 }

@@ -4,6 +4,10 @@ import type { Project } from '../project/project.ts';
 /** Installed packages, and values that the page itself has saved. */
 const notEdited = /^(node_modules|\.qiv)\//;
 
+export function isEdited(path: string): boolean {
+  return !notEdited.test(path);
+}
+
 export interface UsedFilesListener {
   /** The model's host hears of it too, unless it is stuck. */
   onSave(path: string, hash: string): void;
@@ -24,7 +28,7 @@ export class UsedFiles {
 
   /** Takes the place of the files before them. */
   follow(paths: readonly string[]): void {
-    const sources = new Set(paths.filter((path) => !notEdited.test(path)));
+    const sources = new Set(paths.filter(isEdited));
     for (const [path, leave] of this.#followed) {
       if (sources.has(path)) continue;
       this.#followed.delete(path);

@@ -1,4 +1,5 @@
 import { parsePointer } from '@zorlen/core';
+import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
 import type { PanelProps } from '../panels.ts';
 import { Field, FollowModel } from './field.tsx';
@@ -16,7 +17,9 @@ export function Panel({ workspace }: PanelProps) {
         state={model.parameters}
         onChange={() => workspace.uncoverView({ alsoFromProgram: true })}
         hasGroups
-      />
+      >
+        <ChangedParts paths={model.changedParts} />
+      </Parameters>
     )
   );
 }
@@ -29,10 +32,19 @@ export interface ParametersProps {
   readonly onChange?: () => void;
   /** The values are saved, so there can be several groups of them. */
   readonly hasGroups?: boolean;
+  /** What else there is to say of the values. */
+  readonly children?: ComponentChildren;
 }
 
 /** Lets the person change a model's parameters. */
-export function Parameters({ title, folder, state, onChange, hasGroups = false }: ParametersProps) {
+export function Parameters({
+  title,
+  folder,
+  state,
+  onChange,
+  hasGroups = false,
+  children,
+}: ParametersProps) {
   const form = useRef<HTMLFormElement>(null);
   const { value: entries } = state.form;
   const hasUnused = Object.keys(state.unused.value).length > 0;
@@ -98,6 +110,7 @@ export function Parameters({ title, folder, state, onChange, hasGroups = false }
         <Entry key={`${state.activeGroup.value} ${entry.pointer}`} entry={entry} state={state} />
       ))}
       {hasUnused && <Unused state={state} />}
+      {children}
       {hasGroups && state.isEmpty.value && (
         <p class="hint">This model has no parameters.{wayToParameters(title)}</p>
       )}
@@ -116,6 +129,13 @@ function Unused({ state }: { readonly state: ParameterState }) {
       No longer used: {values.join(', ')}. If a parameter has got another name or heading, set the
       value there.
     </p>
+  );
+}
+
+function ChangedParts({ paths }: { readonly paths: readonly string[] }) {
+  if (paths.length === 0) return null;
+  return (
+    <p class="about">Values that were set beside {paths.join(', ')} hold there alone, not here.</p>
   );
 }
 

@@ -357,3 +357,22 @@ test('a new model has its own values, and not those of a deleted one of its name
   expect(existsSync(record)).toBe(false);
   await app.until(`${values} === '60'`);
 });
+
+test('a model names the parts whose values were changed beside them, which it doesn’t take', async () => {
+  const { app, folder } = await openProject();
+  const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+  const change = (values: object) =>
+    write(
+      '.qiv/parameters/plate.scad.json',
+      JSON.stringify({ activeGroup: 'a', groups: { a: { values } } }),
+    );
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  write('plate.scad', 'hole = 3;\nmodule plate() cube(hole);\n');
+  write('drawing.scad', 'use <plate.scad>\nprojection() plate();\n');
+  change({ hole: 4 });
+  await app.click('#files [title="drawing.scad"]');
+  const told = `document.querySelector('#parameters .about')?.textContent`;
+  await app.until(`${told}?.includes('plate.scad')`);
+  change({});
+  await app.until(`!${told}`);
+});
