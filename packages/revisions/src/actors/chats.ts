@@ -114,9 +114,9 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
     const name = `${chatRefs}/${chatId}`;
     const paths = await filesOf(chatId);
     const stats = await Promise.all(
-      Array.from(paths.values(), async (path) => {
+      Array.from(paths, async ([place, path]) => {
         const { size, mtimeMs } = await files.stat(path);
-        return `${path} ${size} ${mtimeMs}`;
+        return `${place} ${size} ${mtimeMs}`; // the place also tells under which name this device writes
       }),
     );
     const looks = stats.join('\n');
@@ -130,8 +130,28 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       (head === undefined ||
         (await port.readRevision(head))?.treeId !== revisionTreeId(tree, objectFormat));
     const next = isNews ? await write(tree, head === undefined ? [] : [head], name) : head;
+    await landLacking(chatId, tree, paths);
     recorded.set(chatId, `${next}\n${looks}`);
     return next;
+  };
+
+  /**
+   * Two copies of a project write under one name until one of them gives it up. What the other had said under it by then was
+   * taken for this device's own log, and isn't in the folder yet.
+   */
+  const landLacking = async (
+    chatId: string,
+    tree: ImmutableRevisionTree,
+    paths: ReadonlyMap<string, string>,
+  ): Promise<void> => {
+    const { current } = await operations.devices();
+    const lacking = Array.from(tree.entries())
+      .filter(({ path }) => path.startsWith(`${chatFiles.segments}/`) && !paths.has(path))
+      .filter(({ path }) => path !== segmentOf(current))
+      .map(({ path, content }) => ({ path: `${chatsDirectory}/${chatId}/${path}`, content }));
+    if (lacking.length === 0) return;
+    const from = new ImmutableRevisionTree();
+    await landTree({ writer: files, from, to: new ImmutableRevisionTree(lacking) });
   };
 
   /** Brings the folder to what the tree says. Whoever writes there meanwhile is heard of with the next save. */

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readdirSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import { canRun, eventually } from '@zorlen/core/testing';
 import { formatProjectIdentity } from '@zorlen/project';
@@ -80,6 +88,7 @@ async function openDevice(
 
 /** Where a device notes what the backup has. */
 const kept = 'refs/remotes/backup/main';
+const chat = '.qiv/chats/c';
 const keptChat = 'refs/qiv/remotes/backup/qiv/chats/c';
 const keptExports = 'refs/qiv/remotes/backup/qiv/evidence/exports';
 
@@ -334,6 +343,48 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
   );
   expect(() => other.read('.qiv/chats/c/events.jsonl')).toThrow('ENOENT');
   for (const { revisions } of [one, other]) await revisions.close();
+});
+
+test('two copies of a project, as after a move to a new computer, hear what was said at the other', async () => {
+  const backup = temporaryFolder();
+  const old = await openDevice(createProject({ a: '1\n' }));
+  const said = (device: typeof old) =>
+    readdirSync(join(device.folder, chat), { recursive: true, encoding: 'utf8' })
+      .filter((name) => name.endsWith('.jsonl'))
+      .flatMap((name) => device.read(join(chat, name)).trim().split('\n'));
+  const say = (device: typeof old, line: string) => {
+    mkdirSync(join(device.folder, chat), { recursive: true });
+    appendFileSync(join(device.folder, chat, 'events.jsonl'), `{"said":"${line}"}\n`);
+  };
+  await old.connect(backup);
+  say(old, 'before');
+  old.write('a', '2\n');
+  await old.revisions.save();
+  await old.logIsKept();
+  const folder = join(temporaryFolder(), basename(old.folder));
+  cpSync(old.folder, folder, { recursive: true });
+  const moved = await openDevice(folder);
+  for (const [device, line] of [
+    [moved, 'at the new one'],
+    [old, 'at the old one'],
+  ] as const) {
+    say(device, line);
+    if (device === moved) await device.connect(backup);
+    await sharingOf(device).publish!({ requestId: 'r', chatId: 'c' }); // as an agent's turn does
+    device.write(line, '');
+    await device.revisions.save();
+    await device.stateIs('backedUp');
+  }
+
+  await eventually(() => {
+    for (const device of [old, moved]) {
+      device.look();
+      expect(new Set(said(device))).toEqual(
+        new Set(['before', 'at the new one', 'at the old one'].map((line) => `{"said":"${line}"}`)),
+      );
+    }
+  });
+  for (const { revisions } of [old, moved]) await revisions.close();
 });
 
 test('the cloud tells the other device of a save, and gives a link to a version', async () => {
