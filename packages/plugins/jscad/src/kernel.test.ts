@@ -122,7 +122,7 @@ test('a model requires the shapes in files, and imports their content', async ()
 test('each solid of an STL file has its own shape', async () => {
   const kernel = await start({
     'model.js': `const main = () => require('./a.stl');`,
-    'a.stl': `${wing}\n${wing.replace(/vertex (\d)/g, (_, x) => `vertex ${9 + 2 * Number(x)}`)}`,
+    'a.stl': `${wing}\n${wing.replace(/vertex (\d)/g, (_, x) => `vertex ${9 + 2 * Number(x)}`).toUpperCase()}`,
   });
   const { content } = await kernel.render(await kernel.evaluate('model.js'));
   expect(read(content).map(({ primitives }) => primitives[0]!.size)).toEqual([
@@ -146,10 +146,16 @@ test('parts of an OBJ file stay apart where they touch, so that a model can take
   ]);
 });
 
-test('a file without shapes is named', async () => {
+test.for<[what: string, file: string]>([
+  ['a file without shapes', 'solid'],
+  [
+    'a web page in place of a file',
+    `<!doctype html>${'<p>Sign in to load this solid.</p>'.repeat(9)}`,
+  ],
+])('%s is named', async ([, file]) => {
   const kernel = await start({
     'model.js': `const main = () => require('./a.stl');`,
-    'a.stl': 'solid',
+    'a.stl': file,
   });
   await expect(kernel.evaluate('model.js')).rejects.toMatchObject({
     issues: [{ message: expect.stringMatching(/^"a.stl" can't be read: ./) }],

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
-import { isStlText, plainStl } from '@zorlen/gltf';
+import { isPlainStl, plainStl } from '@zorlen/gltf';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
 import { plainClones } from './svg-clones.ts';
@@ -79,12 +79,15 @@ function plainSvg(content: string): string {
   return steps.reduce((svg, step) => step(svg), content);
 }
 
-const SOLID_END = 'endsolid';
+// The library's reader takes what has no vertex that it knows for a binary file, and then may read triangles without end.
+const TEXT_MARK = 'vertex 0 0 0';
 
 /** Each solid by itself: of a text with several, the library's reader gives each the triangles of all. */
 function solidsOf(content: string | Uint8Array): (string | Uint8Array)[] {
-  if (typeof content !== 'string' && !isStlText(content)) return [plainStl(content)];
+  const bytes = typeof content === 'string' ? undefined : plainStl(content);
+  if (bytes && isPlainStl(bytes)) return [bytes];
   const text = typeof content === 'string' ? content : new TextDecoder().decode(content);
-  const solids = text.split(SOLID_END).slice(0, -1);
-  return solids.length > 1 ? solids.map((solid) => solid + SOLID_END) : [content];
+  const solids = text.split(/endsolid/i).filter((solid) => /\bendloop\b/i.test(solid));
+  if (solids.length === 0) throw new Error('This is no STL file with triangles.');
+  return solids.map((solid) => `${TEXT_MARK}\n${solid}endsolid`);
 }
