@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { useId } from 'preact/hooks';
+import { useId, useRef } from 'preact/hooks';
 import type { JsonValue } from '@zorlen/core';
 import type { FieldInput, FormEntry, FormField, SliderRange } from './form.ts';
 import type { Draft, ParameterState } from './state.ts';
@@ -219,6 +219,7 @@ interface SliderProps extends FieldProps {
 }
 
 function Slider({ field, state, range, value }: SliderProps) {
+  const before = useRef(value);
   return (
     <input
       type="range"
@@ -227,6 +228,13 @@ function Slider({ field, state, range, value }: SliderProps) {
       max={range.max}
       step={range.step}
       value={value}
+      onPointerDown={() => (before.current = value)}
+      // A finger that scrolls the panel from here has moved the slider before the browser knows what it does.
+      onPointerCancel={({ currentTarget }) => {
+        currentTarget.valueAsNumber = before.current;
+        state.preview(field, before.current);
+        state.giveUpTyping();
+      }}
       onInput={({ currentTarget }) => state.preview(field, currentTarget.valueAsNumber)}
       onChange={({ currentTarget }) => void state.choose(field, currentTarget.valueAsNumber)}
     />

@@ -204,6 +204,31 @@ test('a wheel reaches the last of many parameters', async () => {
   );
 });
 
+test('a finger that scrolls the parameters from a slider leaves its value alone', async () => {
+  const { app, folder } = await openProject();
+  const sizes = Array.from({ length: 20 }, (_, index) => `size_${index} = 30; // [1:100]`);
+  writeFileSync(join(folder, 'comb.scad'), [...sizes, 'cube(size_2);'].join('\n'));
+  await app.click('#files [title="comb.scad"]');
+  const sliders = `document.querySelectorAll('#parameters [type=range]')`;
+  await app.until(`${sliders}.length === 20`);
+  const { right, top } = (await app.inPage(
+    `${sliders}[2].getBoundingClientRect().toJSON()`,
+  )) as DOMRect;
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: true });
+  const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
+    debug('Input.dispatchTouchEvent', { type, touchPoints });
+  const at = { x: right - 20, y: top + 5 };
+  await touch('touchStart', at);
+  await app.until(`${sliders}[2].valueAsNumber > 60`); // at once, before the browser can know
+  for (const up of [20, 40, 60, 80]) await touch('touchMove', { ...at, y: at.y - up });
+  await touch('touchEnd');
+  await app.until(`document.querySelector('#parameters').scrollTop > 0`);
+  await app.until(`${sliders}[2].valueAsNumber === 30`);
+  expect(existsSync(join(folder, '.qiv/parameters/comb.scad.json'))).toBe(false);
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
+});
+
 test('a press below a field that is left has its click, though a line comes or goes above', async () => {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, 'hook.scad'), 'width = 9;\nhasHole = true;\ncube(width);');
