@@ -594,6 +594,7 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   ['empty.stl', '', 'empty.stl is no STL file'],
   ['page.stl', `<!DOCTYPE html>${' '.repeat(200)}`, 'page.stl is no STL file'],
   ['photo.stl', Uint8Array.fromHex('ffd8ffe0'.padEnd(400, '7')), 'photo.stl is no STL file'],
+  ['answer.stl', `{"message": "Not found"}${' '.repeat(200)}`, 'answer.stl is no STL file'],
   ['cut.stl', binaryStl().subarray(0, 200), 'only 2 of its 4 triangles are there'],
   ['counted.stl', binaryStl(1000), 'only 4 of its 1000 triangles are there'],
   ['text.stl', textStl('part').slice(0, 300), 'text.stl is cut off'],

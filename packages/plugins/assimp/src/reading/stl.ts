@@ -7,6 +7,7 @@ import { TextScanner } from './text-scanner.ts';
 
 const HEADER_LENGTH = 84; // 80 bytes of any text, then the number of triangles
 const TRIANGLE_LENGTH = 50; // a normal, three corners and two bytes that mean nothing
+const MAX_TRIANGLES = 100_000_000; // of 5 GB. Texts and packed data have letters or noise there, which stand for more
 
 /** Photos, archives, documents and web pages, which get the names of models by mistake. */
 const otherKind = /^(?:\xff\xd8\xff|\x89PNG|PK\x03\x04|%PDF|\s*<(?:!doctype|html|\?xml)\b)/i;
@@ -28,7 +29,9 @@ export function readStl({ name, bytes: file }: NamedFile): MeshScene {
 
 function readTriangles(name: string, words: DataView, count: number): Float32Array<ArrayBuffer> {
   const there = Math.floor((words.byteLength - HEADER_LENGTH) / TRIANGLE_LENGTH);
-  if (there < 0) throw new Error(`${name} is no STL file`);
+  if (there < 0 || (there < count && count > MAX_TRIANGLES)) {
+    throw new Error(`${name} is no STL file`);
+  }
   if (there < count) {
     throw new Error(`${name} is cut off: only ${there} of its ${count} triangles are there`);
   }
