@@ -4,16 +4,16 @@ import { splitFileName } from '../file-name.ts';
 export function nameForFile(title: string): string | undefined {
   return title
     .toLowerCase()
-    .match(/[\p{L}\p{N}]+/gu)
+    .match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu) // marks are the vowels of Hindi and Thai
     ?.join('-')
     .slice(0, 60);
 }
 
-/** The same for values: "-0.2" gives "minus-0,2", since a point would begin the file's ending. */
+/** The same for values: "-0.2" and "-0,2" give "minus-0,2", since a point would begin the file's ending. */
 export function nameOfValue(value: string): string {
   return value
     .replace(/(^|\s)-(?=\d)/, '$1minus ')
-    .split(/\.(?=\d)/)
+    .split(/\.(?=\d)|(?<=\d),(?=\d)/)
     .map((part) => nameForFile(part))
     .join(',');
 }

@@ -10,6 +10,7 @@ const cases: readonly [exported: string[], origin: ExportOrigin, saved: string[]
   [['model.stl'], {}, ['case.stl']],
   [['model.gcode.3mf'], { group: '1004 Šimek' }, ['case-1004-šimek.gcode.3mf']],
   [['model.stl'], { group: 'Dr. Šimek, 2.5 mm' }, ['case-dr-šimek-2,5-mm.stl']],
+  [['model.stl'], { group: 'เก้าอี้ 1,5 m' }, ['case-เก้าอี้-1,5-m.stl']],
   [['model.stl'], { group: '+0.2' }, ['case-0,2.stl']],
   [['model.stl'], { group: '-0.2' }, ['case-minus-0,2.stl']],
   [['drawing.svg'], { group: 'Large', drawing: 'Lid, top' }, ['case-large-lid-top.svg']],
