@@ -71,7 +71,6 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
       </div>
       <aside aria-label="What changed">
         <h2>{titleOf(row)}</h2>
-        {isOfAnother && <p>The picture shows {model}.</p>}
         <ReturnHere row={row} history={history} changes={toReturn} />
         {row.revisionId === history.status.value?.headRevisionId && (
           <UndoButton history={history} />
@@ -93,6 +92,8 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
             </li>
           ))}
         </ul>
+        {/* Above the list, it would move the files away from a double click. */}
+        {isOfAnother && <p>The picture shows {model}.</p>}
         {text && <ChangedText {...text} />}
       </aside>
     </div>

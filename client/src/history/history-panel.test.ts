@@ -103,9 +103,13 @@ test('a point that changed several scripts tells whose picture it has, and shows
   await app.click('#history .revision');
   const words = `document.querySelector('#earlier aside')?.textContent`;
   await app.until(`${words}?.includes('The picture shows plate.scad.')`);
+  await app.until(`${words}.includes('Undo: small, wide')`); // the last to come above the list
+  const place = `document.querySelector('#earlier [aria-current]').closest('ul').offsetTop`;
+  const before = await app.inPage(place);
   await app.press('#earlier ul', 'wide.js new');
   await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('6 × 6 × 6')`);
   expect(await app.inPage(words)).not.toContain('The picture shows');
+  expect(await app.inPage(place)).toBe(before); // or a double click would choose its neighbour
   await app.press('#earlier .formats', 'STL');
   const status = `document.querySelector('#earlier .status')?.textContent`;
   await app.until(`${status}?.includes('Saved wide-café.stl')`);
