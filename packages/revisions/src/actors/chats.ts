@@ -1,6 +1,12 @@
 // Each chat has a ref of its own beside the branches, and travels with it between the devices of a project.
 
-import { createKeyedQueue, isNotFoundError, isPlainRecord, mapInLanes } from '@zorlen/core';
+import {
+  createKeyedQueue,
+  isNotFoundError,
+  isPlainRecord,
+  mapInLanes,
+  sameBytes,
+} from '@zorlen/core';
 import { projectManifestPath } from '@zorlen/project';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -121,8 +127,14 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
     );
     const looks = stats.join('\n');
     if (recorded.get(chatId) === `${head}\n${looks}` || paths.size === 0) return head;
-    const local = await read(paths);
+    const own = segmentOf((await operations.devices()).current);
     const before = await treeAt(head);
+    const said = await read(paths);
+    const log = said.get(own) ?? new Uint8Array();
+    // As long as nothing was said since, another name will do, and the chat keeps its time on other devices.
+    const isKnown =
+      !before.has(own) && segmentsIn(before).some((one) => sameBytes(one.content, log));
+    const local = isKnown ? said.with(new Map([[own, undefined]])) : said;
     const tree = isPurgedChat(local) ? tombstoneOf(local) : mergeChats(before, before, local);
     const { objectFormat } = await port.describe();
     const isNews =
@@ -130,7 +142,11 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       (head === undefined ||
         (await port.readRevision(head))?.treeId !== revisionTreeId(tree, objectFormat));
     const next = isNews ? await write(tree, head === undefined ? [] : [head], name) : head;
-    await landLacking(chatId, tree, paths);
+    const lacking = segmentsIn(tree).filter(
+      ({ path, content }) =>
+        path !== own && !paths.has(path) && !sameBytes(log.subarray(0, content.length), content),
+    );
+    await landNew(chatId, lacking);
     recorded.set(chatId, `${next}\n${looks}`);
     return next;
   };
@@ -139,19 +155,15 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
    * Two copies of a project write under one name until one of them gives it up. What the other had said under it by then was
    * taken for this device's own log, and isn't in the folder yet.
    */
-  const landLacking = async (
-    chatId: string,
-    tree: ImmutableRevisionTree,
-    paths: ReadonlyMap<string, string>,
-  ): Promise<void> => {
-    const { current } = await operations.devices();
-    const lacking = Array.from(tree.entries())
-      .filter(({ path }) => path.startsWith(`${chatFiles.segments}/`) && !paths.has(path))
-      .filter(({ path }) => path !== segmentOf(current))
-      .map(({ path, content }) => ({ path: `${chatsDirectory}/${chatId}/${path}`, content }));
-    if (lacking.length === 0) return;
-    const from = new ImmutableRevisionTree();
-    await landTree({ writer: files, from, to: new ImmutableRevisionTree(lacking) });
+  const landNew = async (chatId: string, segments: readonly TreeEntry[]): Promise<void> => {
+    if (segments.length === 0) return;
+    const folder = `${chatsDirectory}/${chatId}`;
+    const to = segments.map(({ path, content }) => ({ path: `${folder}/${path}`, content }));
+    await landTree({
+      writer: files,
+      from: new ImmutableRevisionTree(),
+      to: new ImmutableRevisionTree(to),
+    });
   };
 
   /** Brings the folder to what the tree says. Whoever writes there meanwhile is heard of with the next save. */
@@ -229,4 +241,8 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       });
     },
   };
+}
+
+function segmentsIn(tree: ImmutableRevisionTree): TreeEntry[] {
+  return Array.from(tree.entries()).filter(({ path }) => path.startsWith(`${chatFiles.segments}/`));
 }

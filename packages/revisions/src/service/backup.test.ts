@@ -346,36 +346,40 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
 });
 
 test('two copies of a project, as after a move to a new computer, hear what was said at the other', async () => {
-  const backup = temporaryFolder();
-  const old = await openDevice(createProject({ a: '1\n' }));
-  const said = (device: typeof old) =>
+  type Device = Awaited<ReturnType<typeof openDevice>>;
+  const said = (device: Device) =>
     readdirSync(join(device.folder, chat), { recursive: true, encoding: 'utf8' })
       .filter((name) => name.endsWith('.jsonl'))
       .flatMap((name) => device.read(join(chat, name)).trim().split('\n'));
-  const say = (device: typeof old, line: string) => {
-    mkdirSync(join(device.folder, chat), { recursive: true });
+  const say = (device: Device, line: string) =>
     appendFileSync(join(device.folder, chat, 'events.jsonl'), `{"said":"${line}"}\n`);
-  };
-  await old.connect(backup);
-  say(old, 'before');
-  old.write('a', '2\n');
-  await old.revisions.save();
-  await old.logIsKept();
-  const folder = join(temporaryFolder(), basename(old.folder));
-  cpSync(old.folder, folder, { recursive: true });
-  const moved = await openDevice(folder);
+  const backup = temporaryFolder();
+  const first = await openDevice(createProject({ a: '1\n' }));
+  await first.connect(backup);
+  mkdirSync(join(first.folder, chat), { recursive: true });
+  say(first, 'before');
+  const quiet = '.qiv/chats/quiet';
+  cpSync(join(first.folder, chat), join(first.folder, quiet), { recursive: true });
+  first.write('a', '2\n');
+  await first.revisions.save();
+  await first.logIsKept();
+  await first.revisions.close();
+
+  const copy = join(temporaryFolder(), basename(first.folder));
+  cpSync(first.folder, copy, { recursive: true });
+  const moved = await openDevice(copy);
+  await moved.connect(backup);
+  const old = await openDevice(first.folder);
   for (const [device, line] of [
     [moved, 'at the new one'],
     [old, 'at the old one'],
   ] as const) {
     say(device, line);
-    if (device === moved) await device.connect(backup);
     await sharingOf(device).publish!({ requestId: 'r', chatId: 'c' }); // as an agent's turn does
     device.write(line, '');
     await device.revisions.save();
     await device.stateIs('backedUp');
   }
-
   await eventually(() => {
     for (const device of [old, moved]) {
       device.look();
@@ -384,7 +388,10 @@ test('two copies of a project, as after a move to a new computer, hear what was 
       );
     }
   });
-  for (const { revisions } of [old, moved]) await revisions.close();
+  for (const { folder, revisions } of [old, moved]) {
+    await revisions.close();
+    expect(readdirSync(join(folder, quiet))).toEqual(['events.jsonl']); // with its time
+  }
 });
 
 test('the cloud tells the other device of a save, and gives a link to a version', async () => {
