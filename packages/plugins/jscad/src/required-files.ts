@@ -4,12 +4,7 @@ import { messageOf } from '@zorlen/core';
 import { isPlainStl, plainStl } from '@zorlen/gltf';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
-import { plainClones } from './svg-clones.ts';
-import { plainCorners } from './svg-corners.ts';
-import { plainOutlines } from './svg-outlines.ts';
-import { plainSize } from './svg-size.ts';
-import { plainTransforms } from './svg-transforms.ts';
-import { withoutUnseen } from './svg-unseen.ts';
+import { plainSvg } from './svg/plain-svg.ts';
 
 interface Deserializer {
   /** Gives one shape, or a list. */
@@ -65,18 +60,6 @@ function newReader(format: string): Deserializer {
   const name = `@jscad/${format}-deserializer`;
   delete load.cache[load.resolve(name)];
   return load(name) as Deserializer;
-}
-
-function plainSvg(content: string): string {
-  const steps = [
-    withoutUnseen,
-    plainClones,
-    plainTransforms,
-    plainCorners,
-    plainOutlines,
-    plainSize,
-  ];
-  return steps.reduce((svg, step) => step(svg), content);
 }
 
 // The library's reader takes what has no vertex that it knows for a binary file, and then may read triangles without end.

@@ -1,4 +1,4 @@
-import { attributeOf } from './svg-attributes.ts';
+import { attributeOf } from './attributes.ts';
 
 const clone = /<use(\s[^<>]*?)(\/?>)/g;
 const replaced = /\s(?:x|y|transform|(?:xlink:)?href)\s*=\s*(?:"[^"]*"|'[^']*')/g;

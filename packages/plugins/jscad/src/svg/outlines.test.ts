@@ -1,6 +1,6 @@
 import { geometries, maths } from '@jscad/modeling';
 import { expect, test } from 'vitest';
-import { read } from './required-files.ts';
+import { read } from '../required-files.ts';
 
 test.each([
   ['a square with exponents', '<path d="m 10,10 20,1e-5 -1.5e-6,20 -20,0 z"/>', [400]],

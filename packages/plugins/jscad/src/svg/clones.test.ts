@@ -1,6 +1,6 @@
 import { measurements } from '@jscad/modeling';
 import { expect, test } from 'vitest';
-import { read } from './required-files.ts';
+import { read } from '../required-files.ts';
 
 test.each([
   ['x="0" y="0" transform="translate(20,10)" xlink:href="#leaf"', [20, -10]], // as Inkscape writes it

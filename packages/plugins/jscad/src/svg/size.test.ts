@@ -1,6 +1,6 @@
 import { measurements } from '@jscad/modeling';
 import { expect, test } from 'vitest';
-import { read } from './required-files.ts';
+import { read } from '../required-files.ts';
 
 test.each([
   ['width="60mm" height="30mm"', [40, 20]],

@@ -1,4 +1,4 @@
-import { attributeOf } from './svg-attributes.ts';
+import { attributeOf } from './attributes.ts';
 
 const rootTag = /<svg\s[^>]*>/;
 

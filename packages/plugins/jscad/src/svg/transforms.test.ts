@@ -1,6 +1,6 @@
 import { startKernel } from '@zorlen/module-vm/testing';
 import { expect, test } from 'vitest';
-import { jscad } from './index.ts';
+import { jscad } from '../index.ts';
 
 /** The box around a leaf of 10 × 4 mm that lies at (50, 50), in millimetres from the drawing's left lower corner. */
 async function boxOf(leaf: string): Promise<number[][]> {

@@ -1,4 +1,4 @@
-import { attributeOf } from './svg-attributes.ts';
+import { attributeOf } from './attributes.ts';
 
 const roundedRectangle = /<rect(?=[^<>]*\sr[xy]\s*=)([^<>]*?)(?:\/>|>([^]*?)<\/rect\s*>)/g;
 

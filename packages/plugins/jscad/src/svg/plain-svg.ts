@@ -1,0 +1,19 @@
+import { plainClones } from './clones.ts';
+import { plainCorners } from './corners.ts';
+import { plainOutlines } from './outlines.ts';
+import { plainSize } from './size.ts';
+import { plainTransforms } from './transforms.ts';
+import { withoutUnseen } from './unseen.ts';
+
+/** Writes a drawing as the library's reader understands it. */
+export function plainSvg(svg: string): string {
+  const steps = [
+    withoutUnseen,
+    plainClones,
+    plainTransforms,
+    plainCorners,
+    plainOutlines,
+    plainSize,
+  ];
+  return steps.reduce((drawing, step) => step(drawing), svg);
+}
