@@ -94,16 +94,18 @@ test.each([
 );
 
 const bore = 'makeBaseBox(40, 40, 5).cut(makeCylinder(4, 5))';
+const slot = 'drawRectangle(40, 40).cut(drawRoundedRectangle(20, 8, 4)).sketchOnPlane().extrude(5)';
 const post =
   'drawRectangle(4 * Math.SQRT2, 4 * Math.SQRT2).rotate(45).sketchOnPlane("XY", 5).extrude(3)';
 test.for<[solid: string, x: number, z: number, expected: Told | undefined]>([
   [bore, 4, 4.8, ['diameter', 8]],
   [`${bore}.chamfer(1, top)`, 4.8, 4.8, ['diameter', 10]],
   [`${bore}.fillet(1, top)`, 4, 3.9, ['diameter', 8]],
+  [slot, 10, 4.8, ['radius', 4]], // two quarters meet there
   [`makeCylinder(4, 5).fuse(${post})`, 4, 5.2, undefined], // the post has a corner there
 ])('a rim has no corner where only its seam ends: %s', async ([solid, x, z, expected]) => {
   const source = `
-    import { drawRectangle, makeBaseBox, makeCylinder } from 'replicad';
+    import { drawRectangle, drawRoundedRectangle, makeBaseBox, makeCylinder } from 'replicad';
     const top = (edges) => edges.inPlane('XY', 5).ofCurveType('CIRCLE');
     export default () => ${solid};`;
   const clicker = new Clicker(await showModel('part.ts', source));

@@ -7,7 +7,7 @@ import type { ShownModel } from '../geometry/shown-model.ts';
 import { edgeAt, edgesThrough, edgeWithId, isNear } from './edges.ts';
 import { describeEdge, describeFace, type Feature } from './features.ts';
 import { faceAt, faceWithId, type Outline } from './outlines.ts';
-import { followRound, isClosed, rimAt } from './rounds.ts';
+import { endsOf, followRound, rimAt } from './rounds.ts';
 
 /** A corner, an edge or a face of the model that is shown. */
 export interface Pointed {
@@ -36,8 +36,7 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
     const shape = line.object as LineSegments;
     const edge = edgeAt(shape, line.index! >> 1);
     const points = followRound(shape, edge);
-    const ends = isClosed(points) ? [] : [points[0]!, points.at(-1)!];
-    const corner = ends.find((end) => {
+    const corner = endsOf(points).find((end) => {
       const { x, y } = view.placeOf(end);
       return Math.hypot(x - place.offsetX, y - place.offsetY) <= CORNER_PIXELS;
     });

@@ -34,7 +34,7 @@ function goOn(shape: LineSegments, arc: Arc, start: readonly Vector3[]): readonl
   return points;
 }
 
-/** The edge of a whole circle at a place where otherwise only seams of round faces end: nobody sees a corner there. */
+/** The edge that goes on along a circle where otherwise only seams of round faces end: nobody sees a corner there. */
 export function rimAt(shape: LineSegments, place: Vector3): Outline | undefined {
   const edges = edgesThrough(shape, place);
   return edges.find((edge) => {
@@ -42,7 +42,7 @@ export function rimAt(shape: LineSegments, place: Vector3): Outline | undefined 
     const rim = describeEdge(points);
     return (
       rim.kind === 'arc' &&
-      isClosed(points) &&
+      !endsOf(points).some((end) => isNear(end, place)) &&
       edges.every((other) => isAlong(other.points, rim) || isSeam(other.points, place, rim))
     );
   });
@@ -56,6 +56,11 @@ function isSeam(points: readonly Vector3[], place: Vector3, { center, normal }: 
   const way = next!.clone().sub(end!).normalize();
   const along = normal.clone().cross(place.clone().sub(center)).normalize();
   return Math.abs(way.dot(along)) < ACROSS && Math.abs(way.dot(normal)) > ACROSS;
+}
+
+/** The two ends of a row of points, unless it goes all the way round. */
+export function endsOf(points: readonly Vector3[]): readonly Vector3[] {
+  return isClosed(points) ? [] : [points[0]!, points.at(-1)!];
 }
 
 export function isClosed(points: readonly Vector3[]): boolean {
