@@ -35,6 +35,7 @@ export {
   errorContextOf,
   formatOcRuntimeError,
   OcKernelError,
+  toCallError,
   type OcErrorContext,
 } from './failures.ts';
 export { hashCodeOf } from './extensions/hash-code.ts';

@@ -504,6 +504,13 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { location: { fileName: 'a.ts', startLineNumber: 3 } },
   ],
   [
+    'a failure of an outline',
+    {
+      'a.ts': `import { makeCylinder } from 'replicad';\nexport default () =>\n  makeCylinder(-5, 20);`,
+    },
+    { code: 'KERNEL_BINDING_FAILED', location: { fileName: 'a.ts', startLineNumber: 3 } },
+  ],
+  [
     'a line of no length',
     modelOf('return replicad.draw().hLine(5).hLine(0).vLine(5).close();'),
     { message: expect.stringMatching(/ends where it begins: at \[5, 0\]/) },
