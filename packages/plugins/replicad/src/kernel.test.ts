@@ -511,6 +511,13 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { code: 'KERNEL_BINDING_FAILED', location: { fileName: 'a.ts', startLineNumber: 3 } },
   ],
   [
+    'walls thicker than their box',
+    modelOf(
+      'const wall = 26;\nreturn replicad.drawRoundedRectangle(80 - 2 * wall, 50 - 2 * wall, 4);',
+    ),
+    { message: "A rectangle can't have a size below 0, but this one is 28 × -2 mm." },
+  ],
+  [
     'a line of no length',
     modelOf('return replicad.draw().hLine(5).hLine(0).vLine(5).close();'),
     { message: expect.stringMatching(/ends where it begins: at \[5, 0\]/) },

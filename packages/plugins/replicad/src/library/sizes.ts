@@ -47,12 +47,14 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
     }
   }
   const makeBox = withNumbers(library.makeBox, 2) as typeof library.makeBox;
+  const drawRectangle = refuseInsideOut(library.drawRoundedRectangle);
+  const drawing = { ...library, drawRectangle, drawRoundedRectangle: drawRectangle };
   return {
-    ...library,
+    ...drawing,
     ...Object.fromEntries(
       Object.entries(functions).map(([name, needed]) => [
         name,
-        withNumbers(library[name as keyof typeof functions], needed),
+        withNumbers(drawing[name as keyof typeof functions], needed),
       ]),
     ),
     makeBox(...corners) {
@@ -61,6 +63,19 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
       }
       return makeBox(...corners);
     },
+  };
+}
+
+/** The inside of a box has such sizes when its walls are thicker than the box. The library draws a line or another shape. */
+function refuseInsideOut(
+  draw: ReplicadLibrary['drawRoundedRectangle'],
+): ReplicadLibrary['drawRoundedRectangle'] {
+  return (width, height, radius) => {
+    if (width < 0 || height < 0) {
+      const told = [width, height].map((size) => Number(Number(size).toPrecision(6))).join(' × ');
+      throw new Error(`A rectangle can't have a size below 0, but this one is ${told} mm.`);
+    }
+    return draw(width, height, radius);
   };
 }
 
