@@ -1,8 +1,11 @@
-import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
+import { assertRootedPath, fileNameOf, joinRootedPath, parentPathOf } from '@zorlen/core';
 import { parameterEntryPath, parameterRecordsFolder } from '@zorlen/parameters';
 import type { BatchEntry } from '@zorlen/types';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import { languageOf } from '../editor/languages.ts';
+import { isModelName } from '../model/model-names.ts';
 import { showForNow, showNotice } from '../notice/state.ts';
+import { isProgram } from '../program/names.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -30,12 +33,29 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
       await forgetParameters(workspace, path);
     } else await apply(workspace, { op: 'mkdir', path });
     workspace.files.reveal(path);
-    if (isFile) workspace.openFile(path, { isNew: true });
+    if (!isFile) return;
+    workspace.openFile(path, { isNew: true });
+    await tellUnknownEnding(workspace, path);
   });
 }
 
+/** Whoever mistypes the ending of a model, as in “box.sacd”, would wait for its shape. */
+async function tellUnknownEnding(workspace: Workspace, path: string): Promise<void> {
+  const isPlainText = /(?:^|\/)\.[^/]*$|\.(?:txt|csv)$/i.test(path);
+  if (isPlainText || isModelName(path) || isProgram(path) || (await languageOf(path))) return;
+  const name = fileNameOf(path);
+  const ending = name.slice(name.lastIndexOf('.'));
+  showNotice(
+    `“${name}” stays a text, since no models end in “${ending}”. For a shape, let it end in “.scad” or “.replicad.ts”, for example.`,
+    { title: 'Rename …', run: () => renameEntry(workspace, { path, name, isOpen: false }) },
+  );
+}
+
 /** Renames a file or a folder, or moves it. What is open, the saved parameters and the views go along. */
-export function renameEntry(workspace: Workspace, { path, name, isOpen }: FileRow): void {
+export function renameEntry(
+  workspace: Workspace,
+  { path, name, isOpen }: Pick<FileRow, 'path' | 'name' | 'isOpen'>,
+): void {
   attempt(`“${name}” wasn’t renamed.`, async () => {
     const folder = parentPathOf(path);
     const next = await askForText({

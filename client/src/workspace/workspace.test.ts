@@ -169,6 +169,24 @@ test('a file that began empty is shown once it is a model, whoever writes it', a
   await app.until(`${front} === 'Files,Parameters,View of lid.js,lid.js'`);
 });
 
+test('whoever mistypes the ending of a new model is told, and led to its shape', async () => {
+  const { app } = await openOtherProject();
+  const nameIt = async (name: string) => {
+    await app.until(`document.activeElement.matches('dialog input')`);
+    await app.inPage(`document.activeElement.select()`);
+    await app.inPage(`document.execCommand('insertText', false, ${JSON.stringify(name)})`);
+    await app.click('dialog [type=submit]');
+  };
+  await app.press('.project-files', 'New file');
+  await nameIt('lid.sacd');
+  await app.until(`document.querySelector('#notice').textContent.includes('“.sacd”')`);
+  await app.until(`document.activeElement.matches('.cm-content')`);
+  await app.inPage(`document.execCommand('insertText', false, 'cube(4);')`);
+  await app.press('#notice', 'Rename');
+  await nameIt('lid.scad');
+  await app.until(`${front} === 'Files,Parameters,View of lid.scad,lid.scad'`);
+});
+
 test('a library without shapes leaves the view to the text that uses it', async () => {
   const { app, folder } = await openOtherProject();
   writeFileSync(join(folder, 'screws.scad'), 'module screw() cylinder(h = 9);');
