@@ -92,7 +92,7 @@ function fillRim(positions: Float32Array, rim: readonly number[]): number[] {
 }
 
 /** The area of triangles. Nothing else is looked at, since a surface may have thousands of holes. */
-export function areaOf(positions: Float32Array, triangles: readonly number[]): number {
+export function areaOf(positions: Float32Array, triangles: ArrayLike<number>): number {
   let area = 0;
   for (let first = 0; first < triangles.length; first += 3) {
     const [a, b, c] = [triangles[first]! * 3, triangles[first + 1]! * 3, triangles[first + 2]! * 3];

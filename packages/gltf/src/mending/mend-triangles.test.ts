@@ -59,6 +59,7 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
       ],
     ],
   ],
+  ['a flat face lies far from it', [...whole, ...block([30, 1, 1], [1, 1, 1]).slice(0, 2)]],
   [
     'a corner lies in the middle of an edge',
     [[first[0]!, middle, first[2]!], [middle, first[1]!, first[2]!], ...others],
