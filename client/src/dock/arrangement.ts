@@ -101,7 +101,7 @@ export function fold(
     tabGroupsOf(layout).flatMap(({ tabs }) => tabs),
     foldedPlaceOf,
   );
-  const seen = new Set(tabGroupsOf(layout).map(({ tabs, active = 0 }) => tabs[active]));
+  const seen = new Set(seenTabsOf(layout));
   const isSame = (tab: LayoutTab, other?: LayoutTab) =>
     other !== undefined && tabKey(tab) === tabKey(other);
   const isActive = (tab: LayoutTab) => isSame(tab, active);
@@ -147,6 +147,11 @@ export function fold(
   };
 }
 
+/** The tabs in front of their groups. */
+export function seenTabsOf(layout: LayoutNode): LayoutTab[] {
+  return tabGroupsOf(layout).flatMap(({ tabs, active = 0 }) => tabs[active] ?? []);
+}
+
 type FoldedPlace = 'pictures' | 'parameters' | 'files' | 'texts';
 
 /** What each place of a narrow window takes of its row. */
@@ -172,7 +177,12 @@ function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
 
 /** Programs for machines are files whose toolpaths are drawn. */
 export function isPicture(tab: LayoutTab): boolean {
-  return tab.kind === 'file' ? isProgram(tab.path) : tab.kind === 'model' || tab.kind === 'view';
+  return tab.kind === 'file' ? isProgram(tab.path) : isView(tab);
+}
+
+/** Whether the tab shows a model. */
+export function isView({ kind }: LayoutTab): boolean {
+  return kind === 'model' || kind === 'view';
 }
 
 /** Where a tab goes, by one that is open. */

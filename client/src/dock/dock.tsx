@@ -24,6 +24,9 @@ import {
   foldedPlaceFor,
   fromDockview,
   insertTab,
+  isPicture,
+  isView,
+  seenTabsOf,
   toDockview,
   type FoldedForm,
   type TabPlace,
@@ -40,8 +43,8 @@ export interface DockOptions {
   labelOf(tab: LayoutTab): ReadonlySignal<TabLabel>;
   /** Where another tab belongs. Without a place, it goes to the right edge. */
   placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined;
-  /** The view that was used last. */
-  lastView(): LayoutTab;
+  /** The view that was used last, or another one once that hides it in a new arrangement. */
+  readonly lastView: Signal<LayoutTab>;
 }
 
 export interface OpenTabOptions {
@@ -133,14 +136,18 @@ export class Dock {
 
   /**
    * Puts the tabs in other places, opens those that are new and closes the others, except for those that stay. Where there
-   * is room for one view alone, the given one is in front.
+   * is room for one picture alone, that is one that comes into sight, or else the view that was used last.
    */
-  arrange(wanted: LayoutNode, staying: readonly LayoutTab[] = [], view?: LayoutTab): void {
+  arrange(wanted: LayoutNode, staying: readonly LayoutTab[] = []): void {
+    const { lastView } = this.#options;
     const layout = staying.reduce((layout, tab) => this.#withTab(layout, tab), wanted);
+    const seen = seenTabsOf(this.layout.value).map(tabKey);
+    const coming = seenTabsOf(layout).find((tab) => isPicture(tab) && !seen.includes(tabKey(tab)));
     this.layout.value = layout;
     if (!this.#form) return;
     const { clientWidth: width, clientHeight: height } = this.element;
     const worked = this.worked;
+    const view = coming ?? lastView.value;
     const shown = this.#form === 'wide' ? layout : fold(layout, this.#form, worked, view);
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
     const focused = document.activeElement;
@@ -149,6 +156,8 @@ export class Dock {
     if (panel?.api.isVisible) panel.api.setActive();
     if (focused instanceof HTMLElement) focused.focus(); // it may have moved with its tab
     this.#noteActive();
+    const front = this.frontAt(lastView.value);
+    if (front && isView(front)) lastView.value = front;
   }
 
   open(tab: LayoutTab, { isPassing = false, keepsFocus = false }: OpenTabOptions = {}): void {
@@ -282,7 +291,7 @@ export class Dock {
     const form = clientWidth < NARROW_PIXELS ? folded : 'wide';
     if (form === this.#form) return;
     this.#form = form;
-    this.arrange(this.layout.value, [], this.#options.lastView());
+    this.arrange(this.layout.value);
   }
 
   #noteActive(): void {

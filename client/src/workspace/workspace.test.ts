@@ -8,6 +8,8 @@ import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 const tabs = `Array.from(document.querySelectorAll('[role=tab]'), (tab) => tab.ariaLabel).sort().join()`;
 
 const front = `Array.from(document.querySelectorAll('[role=tab][aria-selected=true]'), (tab) => tab.ariaLabel).sort().join()`;
+const seenViews = `${front}.match(/(?<=View of )[a-z]+/g)?.join(' ')`;
+const parametersOf = `document.querySelector('#parameters h2')?.textContent`;
 const rowInSight = `{
   const list = document.querySelector('#files').getBoundingClientRect();
   Array.from(document.querySelectorAll('#files .row')).some((row) => {
@@ -252,22 +254,13 @@ test('a model that is opened goes to the view that has it, or else to the one th
   for (const name of ['ash', 'elm', 'fir', 'oak', 'pine']) {
     writeFileSync(join(folder, `${name}.scad`), 'height = 40;\ncube(height);');
   }
-  const seenViews = `${front}.match(/(?<=View of )[a-z]+/g)?.join(' ')`;
   const sees = (views: string, chosen: string) =>
-    app.until(`${seenViews} === '${views}' &&
-      document.querySelector('#parameters h2')?.textContent === '${chosen}.scad'`);
+    app.until(`${seenViews} === '${views}' && ${parametersOf} === '${chosen}.scad'`);
   const widen = (pixels: number) => app.inPage(`document.body.style.width = '${pixels}px'`);
-  const arrange = (...views: { readonly path?: string }[]) => {
-    const panels = ['files', 'parameters'].map((id) => ({ tabs: [{ kind: 'panel', id }] }));
-    const children = [...panels, ...views.map((view) => ({ tabs: [{ kind: 'model', ...view }] }))];
-    mkdirSync(join(folder, '.qiv'), { recursive: true });
-    const layout = { version: 1, root: { direction: 'row', children } };
-    writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify(layout));
-  };
   await widen(1280);
   await openToStay(app, 'ash.scad');
   await sees('ash', 'ash');
-  arrange({}, { path: 'elm.scad' }, { path: 'pine.scad' });
+  arrangeViews(folder, [{}], [{ path: 'elm.scad' }], [{ path: 'pine.scad' }]);
   await app.until(`${seenViews} === 'ash elm pine'`);
 
   await openToStay(app, 'elm.scad');
@@ -284,12 +277,43 @@ test('a model that is opened goes to the view that has it, or else to the one th
   await widen(1280);
   await sees('ash oak yew', 'oak');
 
-  arrange({ path: 'oak.scad' }, { path: 'yew.scad' }); // without the main view
+  arrangeViews(folder, [{ path: 'oak.scad' }], [{ path: 'yew.scad' }]); // without the main view
   await app.until(`${seenViews} === 'oak yew'`);
-  await app.inPage(`globalThis.isOldPage = true; location.reload()`);
-  await app.until(`!globalThis.isOldPage && document.querySelector('#files .row') !== null`);
+  await reload(app);
   await widen(1280);
   await sees('oak yew', 'oak');
+  await app.inPage(`document.body.style.width = ''`);
+});
+
+test('the parameters are those of a view that is seen, however the tabs are arranged', async () => {
+  const { app, folder } = await openOtherProject();
+  for (const name of ['ash', 'elm', 'fir']) {
+    writeFileSync(join(folder, `${name}.scad`), 'height = 40;\ncube(height);');
+  }
+  const [elm, fir] = [{ path: 'elm.scad' }, { path: 'fir.scad' }];
+  const sees = (views: string, chosen: string) =>
+    app.until(`${seenViews} === '${views}' && ${parametersOf} === '${chosen}.scad'`);
+  const widen = (pixels: number) => app.inPage(`document.body.style.width = '${pixels}px'`);
+  await widen(1280);
+  arrangeViews(folder, [{}], [fir]);
+  await app.until(`${seenViews}?.endsWith('fir')`);
+  await openToStay(app, 'ash.scad');
+  await sees('ash fir', 'ash');
+  arrangeViews(folder, [elm, {}], [fir]); // the first one of a group is in front
+  await sees('elm fir', 'elm');
+  await reload(app);
+  await widen(1280);
+  await sees('elm fir', 'elm');
+
+  await openToStay(app, 'fir.scad');
+  await sees('elm fir', 'fir');
+  await widen(800);
+  await sees('fir', 'fir');
+  arrangeViews(folder, [elm, {}], [fir], [{ kind: 'panel', id: 'history' }]);
+  await app.until(`${front}.includes('History')`);
+  await sees('fir', 'fir');
+  arrangeViews(folder, [{}, elm], [fir]);
+  await sees('ash', 'ash');
   await app.inPage(`document.body.style.width = ''`);
 });
 
@@ -391,6 +415,20 @@ test('an example brings its text and the values chosen for it to a project that 
   await app.click('#files .main');
   await shows('60 × 57 × 57 mm');
 });
+
+/** Writes the record of the tabs, as an agent does: the files and the parameters beside groups of views. */
+function arrangeViews(folder: string, ...groups: readonly object[][]): void {
+  const panels = ['files', 'parameters'].map((id) => ({ tabs: [{ kind: 'panel', id }] }));
+  const views = groups.map((tabs) => ({ tabs: tabs.map((tab) => ({ kind: 'model', ...tab })) }));
+  const root = { direction: 'row', children: [...panels, ...views] };
+  mkdirSync(join(folder, '.qiv'), { recursive: true });
+  writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
+}
+
+async function reload(app: DrivenApp): Promise<void> {
+  await app.inPage(`globalThis.isOldPage = true; location.reload()`);
+  await app.until(`!globalThis.isOldPage && document.querySelector('#files .row') !== null`);
+}
 
 /** Opens a file as a double click does, so that its tab stays when another one is opened. */
 async function openToStay(app: DrivenApp, path: string): Promise<void> {

@@ -2,6 +2,7 @@ import { computed, effect, signal, untracked, type ReadonlySignal } from '@preac
 import { createSerialQueue, fileNameOf, isAtOrBelow } from '@zorlen/core';
 import type { RevisionEvent } from '@zorlen/revisions/channel';
 import { defaultLayoutFor, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
+import { isView } from '../dock/arrangement.ts';
 import { Dock } from '../dock/dock.tsx';
 import { isArchive } from '../file-name.ts';
 import { TextFiles } from '../editor/text-files.ts';
@@ -111,7 +112,7 @@ export class Workspace {
         draw: (tab, scope) => drawTab(tab, this, scope),
         labelOf: (tab) => labelOf(tab, this),
         placeFor,
-        lastView: () => this.#activeView.peek(),
+        lastView: this.#activeView,
       },
       this.scope,
     );
@@ -147,8 +148,8 @@ export class Workspace {
   /** Puts the panels back to where they were at first. */
   resetLayout(): void {
     const staying = this.dock.tabs.filter(({ kind }) => kind !== 'panel');
-    this.dock.arrange(defaultLayoutFor(innerWidth), staying);
     const { value: view } = this.#activeView;
+    this.dock.arrange(defaultLayoutFor(innerWidth), staying);
     if (this.dock.isOpen(view)) this.#bringToFront(view); // the other panels are about its model
   }
 
@@ -288,7 +289,7 @@ export class Workspace {
       this.shownFile.value = tab.path;
       setTimeout(() => this.#noteTurn()); // a click on a tab first activates the one in front of its group
     }
-    if (tab?.kind === 'model' || tab?.kind === 'view') this.#activeView.value = tab;
+    if (tab && isView(tab)) this.#activeView.value = tab;
   }
 
   /** What is no model is only shown as text, beside the picture that is there. */
@@ -360,7 +361,7 @@ export class Workspace {
     if (!tab) return;
     this.#activeView.value = tab;
     const front = this.dock.frontAt(tab);
-    if (front?.kind === 'model' || front?.kind === 'view') this.#bringToFront(tab);
+    if (front && isView(front)) this.#bringToFront(tab);
   }
 
   async #isMadeFrom({ path, firstPicture, state }: OpenModel, file: string): Promise<boolean> {
@@ -444,11 +445,11 @@ export class Workspace {
   #showAsLeft(entry: string): void {
     const views = this.dock.tabs.filter(({ kind }) => kind === 'model');
     if (views.length === 0 || views.some(isMain)) {
-      this.#turnTo(entry);
+      this.#showInMain(entry);
       return;
     }
     this.#noteInMain(entry);
-    this.#activeView.value = views[0]!;
+    this.#activeView.value = views.find((view) => this.dock.isInFront(view)) ?? views[0]!;
   }
 
   #noteInMain(path: string): void {
