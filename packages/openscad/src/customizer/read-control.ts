@@ -60,16 +60,19 @@ function stepFrom(step: number, ...values: readonly number[]): { step?: number }
   return step > 0 && isCommon ? { step } : {};
 }
 
+/** A value and its label. Commas and colons divide them, except in quotes around a whole value or label. */
+const option =
+  /(?<=^|,)(\s*"(?:\\.|[^"\\])*"\s*(?=[:,]|$)|[^:,]*)(?::(\s*"(?:\\.|[^"\\])*"\s*(?=,|$)|[^,]*))?/g;
+
 function readOptions(inner: string, isNumber: boolean): ControlOption[] | undefined {
-  const options = inner.split(',').map((part) => {
-    const colon = part.indexOf(':');
-    const text = unquote(colon === -1 ? part : part.slice(0, colon));
-    const label = colon === -1 ? text : unquote(part.slice(colon + 1));
-    return { value: isNumber ? Number(text) : text, label };
+  const options = [...inner.matchAll(option)].map(([, value = '', label = value]) => {
+    const text = unquote(value);
+    return { value: isNumber ? Number(text) : text, label: unquote(label) };
   });
   return options.some(({ value }) => Number.isNaN(value)) ? undefined : options;
 }
 
 function unquote(text: string): string {
-  return text.trim().replace(/^"(.*)"$/, '$1');
+  const [, quoted] = /^"(.*)"$/.exec(text.trim()) ?? [];
+  return quoted?.replaceAll(/\\(["\\])/g, '$1') ?? text.trim();
 }

@@ -40,6 +40,21 @@ test.for<[source: string, parameter: object]>([
       },
     },
   ],
+  [
+    String.raw`w = "X:y"; // ["X:y":Bold: wide, "a, b", "C" : "1, \"2\"", 5":1/4", "d]`,
+    {
+      control: {
+        kind: 'dropdown',
+        options: [
+          { value: 'X:y', label: 'Bold: wide' },
+          { value: 'a, b', label: 'a, b' },
+          { value: 'C', label: '1, "2"' },
+          { value: '5"', label: '1/4"' },
+          { value: '"d', label: '"d' },
+        ],
+      },
+    },
+  ],
   ['w = +47;', { type: 'number', value: 47 }],
   ['w = (-(5)); // [1:50]', { value: -5, control: { kind: 'slider', min: 1, max: 50 } }],
   ['w = ([+1, (2)]);', { value: [1, 2] }],
