@@ -107,7 +107,14 @@ test('the last assignment of a variable counts, where the first one stands', asy
   expect(lines).toEqual(['2', '5, 7', '7', '3, undef']);
 });
 
-test('a variable that a file sets again below is told, unless the person sets it', async () => {
+test('a variable that is set again below is told, unless the person sets it', async () => {
+  const twice = 'wall = 2;\nwidth = 5;\nwall = 4; echo(wall);';
+  const told = '"wall" gets its value from line 3.';
+  expect(await run(twice)).toEqual({ lines: ['4'], fault: told });
+  expect(await run(twice, { parameters: { wall: '3' } })).toEqual({
+    lines: ['3'],
+    fault: undefined,
+  });
   const files = { 'size.scad': 'width = 20; depth = 3;' };
   const source = 'width = 10;\ninclude <size.scad>\ndepth = 4; echo(width, depth);';
   const { lines, fault } = await run(source, { files });

@@ -35,7 +35,7 @@ export class Block {
         values.set(name, statement);
       } else define(statement, names, run);
     }
-    for (const [name, former] of replaced) warnIfIncluded(former, values.get(name)!, run);
+    for (const [name, former] of replaced) warnIfReplaced(former, values.get(name)!, run);
     for (const name of values.keys()) names.add(name);
     this.#assignments = [...values.values()].map(({ name, value }) => ({
       name,
@@ -89,13 +89,18 @@ export class Block {
 
 type AssignmentStatement = Extract<Statement, { kind: 'assignment' }>;
 
-/** Nobody would look for the value in another file, least of all where a person sets it. */
-function warnIfIncluded(former: AssignmentStatement, last: AssignmentStatement, run: Run): void {
+/**
+ * Whoever changes a value that another one takes the place of sees nothing happen, least of all where that stands in an
+ * included file. What the caller sets stands before the entry's own text.
+ */
+function warnIfReplaced(former: AssignmentStatement, last: AssignmentStatement, run: Run): void {
   const { report, files } = run;
-  const { fileName } = files.placeOf(last.at);
-  if (fileName === undefined || files.placeOf(former.at).fileName !== undefined) return;
-  const message = `"${last.name}" gets its value from "${fileName}", which is included below.`;
-  report.warn(message, former.at);
+  const { fileName, lineNumber } = files.placeOf(last.at);
+  if (files.placeOf(former.at).fileName !== undefined) return;
+  if (fileName === undefined && last.at <= former.at) return;
+  const origin =
+    fileName === undefined ? `line ${lineNumber}` : `"${fileName}", which is included below`;
+  report.warn(`"${last.name}" gets its value from ${origin}.`, former.at);
 }
 
 interface Assignment {
