@@ -1,4 +1,5 @@
 import { useSignal } from '@preact/signals';
+import { parameterEntryPath } from '@zorlen/parameters';
 import { useEffect, useMemo } from 'preact/hooks';
 import { ModelBuilder } from '../model/model-builder.ts';
 import { OpenModel } from '../model/open-model.ts';
@@ -43,8 +44,10 @@ export function ModelInFolder(props: ModelInFolderProps) {
       const context = { projectRoot: folder.root, computeMode: 'durable' } as const;
       const builder = new ModelBuilder(context, undefined);
       const model = new OpenModel(path, { source: { path } }, builder);
-      void showValues(model, folder.root, scope);
+      const reading = scope.open();
+      followValues(model, new Project(folder.root, reading));
       shown.close = () => {
+        reading.close();
         viewer.show(undefined);
         model.close();
         builder.close();
@@ -62,9 +65,9 @@ export function ModelInFolder(props: ModelInFolderProps) {
   return <Viewer state={viewer} openPlace={openPlace} hint={hint.value} />;
 }
 
-/** Exports are called after the group of values that is in force there. */
-async function showValues(model: OpenModel, root: string, scope: Scope): Promise<void> {
-  const reading = scope.open();
-  model.parameters.showRecord(await readRecord(new Project(root, reading), model.path));
-  reading.close();
+/** Exports are called after the group of values that is in force there. An agent may choose another one meanwhile. */
+function followValues(model: OpenModel, project: Project): void {
+  project.follow(parameterEntryPath(model.path), async () => {
+    model.parameters.showRecord(await readRecord(project, model.path));
+  });
 }

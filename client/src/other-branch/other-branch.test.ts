@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { resultOf, startModelServer, wishOf, type Rule } from '@zorlen/model-server';
 import { createRepository } from '@zorlen/revisions/testing';
@@ -68,6 +68,20 @@ test(
       }`);
     await shows('10 × 20 × 50');
     expect(readFileSync(box, 'utf8')).toBe('cube([10, 20, 30]);');
+
+    // Exports are called after the group of values that the agent has chosen last.
+    const [, worktree] = /^worktree (.*\/higher-.*)$/m.exec(
+      git('worktree', 'list', '--porcelain'),
+    )!;
+    const record = join(worktree!, '.qiv/parameters/box.scad.json');
+    mkdirSync(dirname(record), { recursive: true });
+    writeFileSync(record, '{"activeGroup": "Tall", "groups": {"Tall": {"values": {}}}}');
+    const saveAsStl = async () => {
+      await app.press('#other-branch .formats', 'STL');
+      return app.inPage(`document.querySelector('#other-branch .status').textContent`);
+    };
+    await expect.poll(saveAsStl, { interval: 500 }).toContain('Saved box-tall.stl');
+
     writeFileSync(box, 'cube([10, 20, 31]);');
     await expect.poll(() => git('show', 'main:box.scad'), { interval: 500 }).toContain('31');
 
