@@ -11,10 +11,9 @@ export function NoticeBar() {
   const isAbove = useSignal(false);
   /** Where the focus was when the notice came. */
   const origin = useRef<Element | null>(null);
-  const leave = () => {
+  const giveFocusBack = () => {
     const isInside = bar.current!.contains(document.activeElement);
     if (isInside && origin.current instanceof HTMLElement) origin.current.focus();
-    closeNotice();
   };
   useEffect(() => {
     if (!message) return undefined;
@@ -45,14 +44,22 @@ export function NoticeBar() {
               key={title}
               onMouseDown={keepFocus}
               onClick={() => {
-                leave();
+                giveFocusBack();
+                closeNotice();
                 run();
               }}
             >
               {title}
             </button>
           ))}
-          <button type="button" onMouseDown={keepFocus} onClick={leave}>
+          <button
+            type="button"
+            onMouseDown={keepFocus}
+            onClick={() => {
+              closeNotice();
+              if (!notice.value) giveFocusBack(); // else the button closes the notice that was covered
+            }}
+          >
             Close
           </button>
         </>
