@@ -12,6 +12,9 @@ const models = [
 test.for([
   ['part.translate(1, 0, 0)', `${uncalled}.translate(…)" after`],
   ['makeCylinder(1, 1).fuse(part)', `${uncalled}" after "import part, { defaultParams } from …".`],
+  ['makeCompound([tube, part])', `${uncalled}" after "import part, { defaultParams } from …".`],
+  ['drawCircle(3).fuse(part)', `${uncalled}" after "import part, { defaultParams } from …".`],
+  ['drawCircle(3).cut([drawCircle(1)])', 'or join them by fuse().'],
   ['drawProjection(part).visible', `${uncalled}" after "import part, { defaultParams } from …".`],
   ['[makeCylinder(1, 1), part]', `${uncalled}" after "import part, { defaultParams } from …".`],
   ['drawProjection({ shape: tube, name: "Tube" }).visible', 'Write ".shape" behind it.'],
@@ -23,7 +26,7 @@ test.for([
       'motor mount.ts': `import { makeCylinder } from 'replicad'; ${model}`,
       'sizes.ts': 'export default { height: 3 };',
       'a.ts': `
-        import { drawProjection, makeCylinder } from 'replicad';
+        import { drawCircle, drawProjection, makeCompound, makeCylinder } from 'replicad';
         import part from './motor mount.ts';
         import sizes from './sizes.ts';
         const tube = makeCylinder(1, 1);

@@ -18,6 +18,7 @@ import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { refuseHoldersInCompounds } from './shape-arguments.ts';
 import { refuseOtherSizes } from './sizes.ts';
 import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
@@ -62,7 +63,11 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
     ...refuseOtherSizes(
       allowZeroSizes(
         makeDownwardCylinders(
-          drawUprightSlots(useProfileCopies(warnOfOppositeSides(drawWithoutSeams(library)))),
+          drawUprightSlots(
+            useProfileCopies(
+              warnOfOppositeSides(drawWithoutSeams(refuseHoldersInCompounds(library))),
+            ),
+          ),
         ),
       ),
     ),

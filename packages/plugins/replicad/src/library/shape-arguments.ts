@@ -1,17 +1,30 @@
 import { isPlainRecord } from '@zorlen/core';
+import type { ReplicadLibrary } from './replicad-library.ts';
 
-/** Names the fault where a shape is wanted and something that holds one is given. OpenCascade only misses an argument. */
-export function refuseHolders(given: unknown): void {
-  const fault = faultOf(given);
+/** Has compounds name what is no part of theirs. */
+export function refuseHoldersInCompounds(library: ReplicadLibrary): ReplicadLibrary {
+  const makeCompound: typeof library.makeCompound = (shapes) => {
+    for (const shape of [shapes].flat()) refuseHolders(shape);
+    return library.makeCompound(shapes);
+  };
+  return { ...library, makeCompound, compoundShapes: makeCompound };
+}
+
+/**
+ * Names the fault where a shape is wanted and something that holds one is given. OpenCascade only misses an argument, and
+ * drawings leave out what has no outline.
+ */
+export function refuseHolders(given: unknown, joinedBy = 'makeCompound'): void {
+  const fault = faultOf(given, joinedBy);
   if (fault) throw new TypeError(fault);
 }
 
-function faultOf(given: unknown): string | undefined {
+function faultOf(given: unknown, joinedBy: string): string | undefined {
   if (typeof given === 'function') {
     return `This is ${describeUncalled()}.`;
   }
   if (Array.isArray(given)) {
-    return 'This is a list, not a shape. Take one of its shapes, or join them by makeCompound().';
+    return `This is a list, not a shape. Take one of its shapes, or join them by ${joinedBy}().`;
   }
   if (isPlainRecord(given) && 'shape' in given) {
     return 'This is a shape with its name or looks. Write ".shape" behind it.';
