@@ -22,6 +22,7 @@ import {
   tombstoneOf,
 } from '../merge/chats.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
+import { opsRefName } from '../records/operation-log.ts';
 import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 
@@ -42,7 +43,7 @@ export interface ChatsOptions {
   /** The files of the project folder. */
   readonly files: TreeWriter;
   readonly identity: RevisionIdentity;
-  readonly operations: Pick<Operations, 'devices'>;
+  readonly operations: Pick<Operations, 'devices' | 'retire'>;
   readonly warn: (message: string, error: unknown) => void;
 }
 
@@ -142,28 +143,30 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       (head === undefined ||
         (await port.readRevision(head))?.treeId !== revisionTreeId(tree, objectFormat));
     const next = isNews ? await write(tree, head === undefined ? [] : [head], name) : head;
-    const lacking = segmentsIn(tree).filter(
-      ({ path, content }) =>
-        path !== own && !paths.has(path) && !sameBytes(log.subarray(0, content.length), content),
-    );
-    await landNew(chatId, lacking);
     recorded.set(chatId, `${next}\n${looks}`);
     return next;
   };
 
   /**
-   * Two copies of a project write under one name until one of them gives it up. What the other had said under it by then was
-   * taken for this device's own log, and isn't in the folder yet.
+   * Copies of a project begin with one name, and each would take for its own log what another has said under it. So this one
+   * goes on under a new name as soon as it hears of that.
    */
-  const landNew = async (chatId: string, segments: readonly TreeEntry[]): Promise<void> => {
-    if (segments.length === 0) return;
-    const folder = `${chatsDirectory}/${chatId}`;
-    const to = segments.map(({ path, content }) => ({ path: `${folder}/${path}`, content }));
-    await landTree({
-      writer: files,
-      from: new ImmutableRevisionTree(),
-      to: new ImmutableRevisionTree(to),
-    });
+  const underOwnName = async (
+    ours: ImmutableRevisionTree,
+    theirs: ImmutableRevisionTree,
+  ): Promise<ImmutableRevisionTree> => {
+    const { current } = await operations.devices();
+    const path = segmentOf(current);
+    const [log, copy] = [ours.get(path), theirs.get(path)];
+    if (!log || !copy || sameBytes(log.subarray(0, copy.length), copy)) return ours;
+    const successor = await operations.retire(opsRefName(current));
+    if (successor === undefined) return ours;
+    return ours.with(
+      new Map([
+        [path, undefined],
+        [segmentOf(successor), { content: log }],
+      ]),
+    );
   };
 
   /** Brings the folder to what the tree says. Whoever writes there meanwhile is heard of with the next save. */
@@ -227,7 +230,7 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
         if (base === theirs) return;
         const incoming = await treeAt(theirs);
         assertChatTree(incoming);
-        const own = await treeAt(ours);
+        const own = await underOwnName(await treeAt(ours), incoming);
         const merged = mergeChats(await treeAt(base), own, incoming);
         await land(chatId, merged);
         const { objectFormat } = await port.describe();

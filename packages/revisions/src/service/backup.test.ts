@@ -368,6 +368,7 @@ test('two copies of a project, as after a move to a new computer, hear what was 
   const copy = join(temporaryFolder(), basename(first.folder));
   cpSync(first.folder, copy, { recursive: true });
   const moved = await openDevice(copy);
+  await eventually(() => expect(moved.revisions.status.remote.proposed).toBeDefined());
   await moved.connect(backup);
   const old = await openDevice(first.folder);
   for (const [device, line] of [
@@ -376,9 +377,6 @@ test('two copies of a project, as after a move to a new computer, hear what was 
   ] as const) {
     say(device, line);
     await sharingOf(device).publish!({ requestId: 'r', chatId: 'c' }); // as an agent's turn does
-    device.write(line, '');
-    await device.revisions.save();
-    await device.stateIs('backedUp');
   }
   await eventually(() => {
     for (const device of [old, moved]) {
