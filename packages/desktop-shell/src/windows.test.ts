@@ -11,9 +11,11 @@ import { graphicsLook } from './browser/graphics-watch.ts';
 import { closeBrowser, launchBrowser, windowArguments } from './browser/launch-browser.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { ShellWindow } from './contract.ts';
+import { createDialogs } from './dialogs/dialogs.ts';
 import { folderAt } from './dialogs/list-folder.ts';
 import { realStage } from './fixtures/stages.ts';
 import type { Stage } from './fixtures/stages.ts';
+import { PageChannels } from './pages/page-channels.ts';
 import { openShell } from './shell.ts';
 import { profileFolder } from './stored-pages.ts';
 import { platform } from './system/platform.ts';
@@ -134,6 +136,17 @@ test('a dialog of the page makes no folder in place of a file, and asks before a
   await press('Save');
   await press('Replace');
   assert.equal(await saved, model);
+});
+
+test('nobody is asked again whose window closed behind a question', async () => {
+  writeFileSync(join(folder, 'lid.stl'), '');
+  const asked: string[] = [];
+  const dialogs = createDialogs(async (channel) => {
+    asked.push(channel);
+    return asked.length === 1 ? { folder, fileName: 'lid.stl' } : undefined;
+  }, new PageChannels());
+  assert.equal(await dialogs.save({ suggested: 'lid.stl' }), undefined);
+  assert.deepEqual(asked, ['~choose-path', '~message-box']);
 });
 
 test('a folder is found by whatever people paste', () => {

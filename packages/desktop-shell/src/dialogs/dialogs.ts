@@ -21,6 +21,9 @@ export type AskSomePage = (
   signal?: AbortSignal,
 ) => Promise<unknown>;
 
+/** No button's: whoever closes the window with the question, or quits, must not be asked again in a new one. */
+const GIVEN_UP = -1;
+
 export function createDialogs(ask: AskSomePage, channels: PageChannels): Dialogs {
   let openChoosers = 0;
   channels.handle('~list-folder', (_page, path) => {
@@ -95,18 +98,16 @@ async function chooseNewFile(page: PathPage, dialog: SaveDialog): Promise<string
   });
   if (!chosen?.fileName) return undefined;
   const path = resolve(chosen.folder, chosen.fileName);
-  if (!existsSync(path) || (await mayReplace(page, path))) return path;
-  return chooseNewFile(page, { ...dialog, suggested: path });
-}
-
-async function mayReplace(page: PathPage, path: string): Promise<boolean> {
-  const answer = await page.message({
+  if (!existsSync(path)) return path;
+  const replacing = await page.message({
     message: `Replace “${basename(path)}”?`,
     detail: 'The folder has a file of this name already.',
     buttons: ['Replace', 'Choose another name'],
     default: 1,
+    cancel: GIVEN_UP,
   });
-  return answer === 0;
+  if (replacing === GIVEN_UP) return undefined;
+  return replacing === 0 ? path : chooseNewFile(page, { ...dialog, suggested: path });
 }
 
 /** Asks until the person gives up, or names a folder that is there or can be made. */
@@ -124,11 +125,13 @@ async function choosePlace(
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
     const isFile = code === 'EEXIST' || code === 'ENOTDIR';
-    await page.message({
+    const answer = await page.message({
       message: isFile ? 'This is a file, not a folder.' : 'This folder can’t be made.',
       detail: folder,
       buttons: ['OK'],
+      cancel: GIVEN_UP,
     });
+    if (answer === GIVEN_UP) return undefined;
     const isNamed = question.fileName !== undefined;
     return choosePlace(page, {
       ...question,
