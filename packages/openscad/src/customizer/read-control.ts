@@ -29,7 +29,8 @@ export function readControl(comment: string, value: ParameterValue): Control {
     inner === undefined || typeof value === 'string' ? undefined : readLimits(inner, value);
   if (typeof value === 'object') return { kind: 'vector', length: value.length, ...limits };
   if (limits) return { kind: 'slider', ...limits };
-  if (inner !== undefined && inner.trim() !== '') {
+  // A single number isn't a choice.
+  if (inner !== undefined && Number.isNaN(Number(inner))) {
     const options = readOptions(inner, typeof value === 'number');
     if (options) return { kind: 'dropdown', options };
   }
@@ -45,6 +46,7 @@ function readLimits(
   value: number | readonly number[],
 ): Pick<Control, 'min' | 'max' | 'step'> | undefined {
   const parts = inner.split(':').map((part) => (part.trim() === '' ? Number.NaN : Number(part)));
+  if (parts.length === 1 && parts[0]! > 0 && Number(value) >= 0) parts.unshift(0);
   if (parts.length < 2 || parts.length > 3 || parts.some(Number.isNaN)) return undefined;
   const min = parts[0]!;
   const max = parts.at(-1)!;
@@ -67,7 +69,7 @@ const option =
 function readOptions(inner: string, isNumber: boolean): ControlOption[] | undefined {
   const options = [...inner.matchAll(option)].map(([, value = '', label = value]) => {
     const text = unquote(value);
-    return { value: isNumber ? Number(text) : text, label: unquote(label) };
+    return { value: isNumber ? Number(text || Number.NaN) : text, label: unquote(label) };
   });
   return options.some(({ value }) => Number.isNaN(value)) ? undefined : options;
 }

@@ -10,7 +10,12 @@ test.for<[source: string, parameter: object]>([
   ['include <BOSL2/std.scad>\nuse <a.ttf>;\nw = 2;', { value: 2, control: { kind: 'number' } }],
   // Steps count from 1 here, which those who check values don't know.
   ['w = 3; // [1:2:9]', { control: { kind: 'slider', min: 1, max: 9 } }],
-  ['w = 5; // [10]', { control: { kind: 'dropdown', options: [{ value: 10, label: '10' }] } }],
+  ['w = 5; // [10]', { control: { kind: 'slider', min: 0, max: 10 } }],
+  ['w = -5; // [10]', { control: { kind: 'number' } }],
+  ['w = [-5, 5]; // [10]', { control: { kind: 'vector', length: 2 } }],
+  ['w = "abc"; // [10]', { control: { kind: 'text' } }],
+  ['w = 5; // [:10]', { control: { kind: 'number' } }],
+  ['w = 5; // [1, 5, ]', { control: { kind: 'number' } }],
   ['w = 5; // .5', { control: { kind: 'number', step: 0.5 } }],
   ['w = 4; // [1:3] // [cm]', { value: 4, control: { kind: 'number' } }],
   ['w = -4; // [1:3] trailing', { value: -4, control: { kind: 'number' } }],
