@@ -6,7 +6,9 @@ import type { RuntimeClientEvents, TranscodeInput } from '@zorlen/runtime/client
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { untilCalm } from '../editor/typing.ts';
 import { showNotice } from '../notice/state.ts';
+import type { FormField } from '../parameters/form.ts';
 import type { InputUnits } from '../parameters/input-units.ts';
+import { ModelValues } from '../parameters/model-values.ts';
 import { ParameterState } from '../parameters/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { ChangedParts } from './changed-parts.ts';
@@ -55,10 +57,13 @@ export class OpenModel implements ModelListener {
   readonly issues = signal<readonly KernelIssue[]>([]);
   /** Where its file was before it was renamed, if the values that were set for it are still there. */
   readonly formerPath = signal<string | undefined>(undefined);
+  /** A parameter that the text has just changed in vain, as another value is set beside it. */
+  readonly overruled = signal<FormField | undefined>(undefined);
   /** How often its kernel host ended and another one took over. */
   readonly restarts = signal(0);
   /** The first of its pictures as it was built last with the saved values, for the next start. */
   readonly firstPicture = signal<FirstPicture | undefined>(undefined);
+  readonly #modelValues = new ModelValues();
   readonly #builder: ModelBuilder;
   readonly #saved: SavedValues | undefined;
   readonly #kept: KeptPicture | undefined;
@@ -224,6 +229,7 @@ export class OpenModel implements ModelListener {
 
   readonly onDescribed = (manifest: ParameterManifest): void => {
     this.parameters.showManifest(manifest);
+    this.overruled.value = this.#modelValues.follow(this.parameters.form.value);
   };
 
   readonly onOffers = (offers: Offers): void => {

@@ -9,6 +9,7 @@ import {
 import { inferParameterManifest } from '../../../packages/plugins/middleware/src/unit-inference/infer-parameter-manifest.ts';
 import type { FormField, FormSection } from './form.ts';
 import { keptInputUnits, moveInputUnits, type InputUnits } from './input-units.ts';
+import { ModelValues } from './model-values.ts';
 import { ParameterState } from './state.ts';
 
 const fail = (message: string) => {
@@ -239,6 +240,25 @@ test('the unit in which a length is seen stays with its file, over starts and an
   moveInputUnits('/parts', 'lid.scad', 'old/lid.scad');
   expect(await unitOf('lid.scad')).toBeUndefined();
   expect(await unitOf('old/lid.scad')).toBe('[in_i]');
+});
+
+test('a change in the text is found to be in vain while another value is set beside it', async () => {
+  const { state, field, after } = await openField({}, 2);
+  const modelValues = new ModelValues();
+  const change = async (width?: number) => {
+    const properties = width === undefined ? {} : { width: { type: 'double' } };
+    state.showManifest(await manifestOf(properties, width === undefined ? {} : { width }));
+    return modelValues.follow(state.form.value)?.caption;
+  };
+  expect(await change(2)).toBeUndefined();
+  expect(await change(3)).toBeUndefined();
+  await after(state.submit(field(), '8'));
+  expect(await change(3)).toBeUndefined();
+  expect(await change()).toBeUndefined(); // half a line
+  expect(await change(4)).toBe('Width');
+  expect(await change(4)).toBeUndefined();
+  await state.followModel(field());
+  expect(await change(5)).toBeUndefined();
 });
 
 test('a value that was changed beside the model tells what the model says, which decides again when asked', async () => {

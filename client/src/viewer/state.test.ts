@@ -24,6 +24,7 @@ function createModel(path: string) {
     path,
     state,
     restarts,
+    overruled: signal(),
     firstPicture,
     parameters: {},
     look: () => new Look(),

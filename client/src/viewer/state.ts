@@ -8,6 +8,7 @@ import type { Look } from '../model/look.ts';
 import type { PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import type { PictureChanges } from '../model/picture-changes.ts';
+import type { FormField } from '../parameters/form.ts';
 import type { Scope } from '../scope.ts';
 import { Status } from './status.ts';
 import { ViewOptions } from './view-options.ts';
@@ -58,15 +59,26 @@ export class ViewerState {
     const look = model.look();
     this.look.value = look;
     const { value: earlierRestarts } = model.restarts;
+    const { value: earlierOverruled } = model.overruled;
     const ends = [
       model.restarts.subscribe((count) => count > earlierRestarts && this.status.noteRestart()),
       model.state.subscribe((state) => this.status.showState(state)),
+      model.overruled.subscribe(
+        (field) => field !== earlierOverruled && this.#tellOverruled(field),
+      ),
     ];
     this.#endModel = () => {
       for (const end of ends) end();
       this.status.end();
       model.leave(look);
     };
+  }
+
+  /** The panel with the value may lie behind the picture, which stays the same while somebody changes the text. */
+  #tellOverruled(field: FormField | undefined): void {
+    if (!field) return;
+    const message = `“${field.caption}” kept the value that was set in “Parameters”.`;
+    this.status.begin(message).say(message);
   }
 
   /** What the person has changed in the picture alone. */
