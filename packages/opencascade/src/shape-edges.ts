@@ -5,6 +5,7 @@ import { hashCodeOf } from './extensions/hash-code.ts';
 import type { Bindings } from './instance.ts';
 import { readNumbers } from './native-memory.ts';
 import { setPerforatedApart } from './perforated-faces.ts';
+import { withoutTraces } from './shape-faces.ts';
 import type { MeshTolerances } from './tessellation.ts';
 
 /** The edges of a shape, in its own frame and in millimetres. */
@@ -55,7 +56,9 @@ function extractFrom(
   order?: ReadonlyMap<number, number>,
 ): ShapeEdges {
   using mesh = oc.ReplicadEdgeMeshExtractor.extract(shape, linearTolerance, angularTolerance);
-  const lines = readNumbers(oc, Float32Array, mesh.getLinesPtr(), mesh.getLinesSize());
+  const lines = withoutTraces(
+    readNumbers(oc, Float32Array, mesh.getLinesPtr(), mesh.getLinesSize()),
+  );
   const groups = readNumbers(oc, Int32Array, mesh.getEdgeGroupsPtr(), mesh.getEdgeGroupsSize());
   const edges = Array.from({ length: groups.length / 3 }, (_, at) => ({
     start: groups[at * 3]! * 3, // from points

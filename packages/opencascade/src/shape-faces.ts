@@ -61,10 +61,10 @@ export function meshEachFace(
 const TRACE = 1e-9; // mm
 
 /**
- * Two faces may have 0 and -3e-16 for one point of their edge, and triangles are joined where their numbers are the same.
+ * Two faces and their edge may have 0 and -3e-16 for one point, and are joined where their numbers are the same.
  * Elsewhere, single precision rounds such differences away.
  */
-function withoutTraces(vertices: Float32Array): Float32Array {
+export function withoutTraces(vertices: Float32Array): Float32Array {
   for (let at = 0; at < vertices.length; at += 1) {
     if (Math.abs(vertices[at]!) < TRACE) vertices[at] = 0;
   }

@@ -6,8 +6,9 @@ import { meshSolid } from './solid-mesh.ts';
 
 const { oc } = await startOcct();
 
+const trace = -3e-16; // turned bodies and the ends of circles have it where 0 is meant
 const box = (x: number, height: number) =>
-  new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(x, 0, 0), new oc.gp_Pnt(x + 10, 10, height)).Shape();
+  new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(x, trace, 0), new oc.gp_Pnt(x + 10, 10, height)).Shape();
 const joined = (height: number) => combineSolids(oc, 'fuse', box(0, 10), [box(10, height)]).shape;
 
 // Where the line between them ended, edges of both go on from each other.
