@@ -156,8 +156,11 @@ export class ProjectHistory {
     if (this.shown.value.row === row) this.shown.value = { row, changes };
   }
 
-  /** The revision as the list has it. Only beside earlier ones, files of one name in two languages keep their endings. */
+  /** The revision as the list has it: files of one name in two languages keep their endings beside each other. */
   async rowOf(revisionId: string): Promise<RevisionRow | undefined> {
+    const latest = await this.ask({ type: 'history', limit: FIRST_ROWS });
+    const listed = latest.find((row) => row.revisionId === revisionId);
+    if (listed) return listed;
     const [row] = await this.ask({ type: 'history', from: revisionId, limit: FIRST_ROWS });
     return row;
   }
