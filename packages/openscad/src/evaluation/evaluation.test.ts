@@ -280,6 +280,11 @@ test.for([
     /"lib\/b.scad" isn't in the project\.$/,
     { 'lib/a.scad': '' },
   ],
+  [
+    'import("lid.stl");',
+    `"lid.stl" isn't in the project. Is it in another folder? Write "folder/lid.stl".`,
+    { 'parts/lid.stl': '' },
+  ],
   ['import("/etc/passwd.stl");', "isn't in the project"],
   ['cube(); assert(1 > 2, "Too small"); sphere();', 'The assertion failed: Too small'],
   ['x = nothing(1);', 'The function "nothing" is unknown.'],

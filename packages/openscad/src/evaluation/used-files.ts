@@ -1,5 +1,5 @@
 import { messageOf } from '@zorlen/core';
-import { fontFile } from '../files/references.ts';
+import { describeMissingFile, fontFile } from '../files/references.ts';
 import type { Statement } from '../language/syntax.ts';
 import type { Run } from './run.ts';
 import { Names, type Scope, type UsedFile } from './scope.ts';
@@ -62,7 +62,7 @@ export class UsedFiles {
     const { files, fonts, report } = this.#run;
     const bytes = files.data(path, at);
     if (bytes === undefined) {
-      report.warn(`The file "${path}" isn't in the project.`, at);
+      report.warn(describeMissingFile(path), at);
       return;
     }
     try {
@@ -82,7 +82,7 @@ export class UsedFiles {
         folder === undefined || files.hasSourceIn(folder)
           ? ''
           : ` Copy the library's folder "${folder}" into that of the project. A link isn't enough.`;
-      report.warn(`The file "${path}" isn't in the project.${remedy}`, at);
+      report.warn(`${describeMissingFile(path)}${remedy}`, at);
     } else if (file.fault !== undefined) {
       report.fail(file.fault.message, file.base + file.fault.offset);
     }

@@ -49,3 +49,9 @@ export function candidatePaths(source: string, reference: string, model = source
   });
   return [...new Set(candidates)];
 }
+
+/** Files of downloaded models often lie in a folder of the project, which the name has to tell. */
+export function describeMissingFile(name: string): string {
+  const remedy = name.includes('/') ? '' : ` Is it in another folder? Write "folder/${name}".`;
+  return `The file "${name}" isn't in the project.${remedy}`;
+}

@@ -1,5 +1,6 @@
 import { messageOf, sha256Hex } from '@zorlen/core';
 import type { Manifold } from 'manifold-3d';
+import { describeMissingFile } from '../files/references.ts';
 import { fragmentsOf, resolutionOf } from '../geometry/fragments.ts';
 import {
   solidOf,
@@ -47,7 +48,7 @@ function readFile(request: ModuleRequest): ReadFile | undefined {
   }
   const bytes = run.files.data(name, at);
   if (bytes === undefined) {
-    warn(`The file "${name}" isn't in the project.`);
+    warn(describeMissingFile(name));
     return undefined;
   }
   return { name, bytes, extension: /[^.]*$/.exec(name.toLowerCase())![0] };
