@@ -314,6 +314,19 @@ test('the parameters are those of a view that is seen, however the tabs are arra
   await sees('fir', 'fir');
   arrangeViews(folder, [{}, elm], [fir]);
   await sees('ash', 'ash');
+
+  await widen(1280);
+  await openToStay(app, 'fir.scad');
+  await sees('ash fir', 'fir');
+  await app.click('#saved-state');
+  await app.click('#history .revision');
+  await app.until(`${front}.startsWith('Earlier point') && ${seenViews} === 'ash'`);
+  await app.inPage(chooseTab('Parameters'));
+  await app.until(`document.querySelector('#parameters input') !== null`);
+  await app.inPage(`document.querySelector('#parameters input').select();
+    document.execCommand('insertText', false, '50');
+    document.activeElement.blur()`);
+  await sees('ash fir', 'fir'); // whose new height is to be seen
   await app.inPage(`document.body.style.width = ''`);
 });
 

@@ -208,11 +208,12 @@ export class Workspace {
 
   /** Whoever changes the model sees what comes of it, though an earlier point or a program has taken the place of its view. */
   uncoverView({ alsoFromProgram = false } = {}): void {
-    const front = this.dock.frontAt(modelTab);
+    const { value: view } = this.#activeView;
+    const front = this.dock.frontAt(view);
     const isEarlier = front?.kind === 'panel' && front.id === 'earlier';
     const isCovered =
       isEarlier || (alsoFromProgram && front?.kind === 'file' && isProgram(front.path));
-    if (isCovered) this.#bringToFront(modelTab);
+    if (isCovered) this.#bringToFront(view);
   }
 
   /**
