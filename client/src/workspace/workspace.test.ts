@@ -270,6 +270,17 @@ test('a model that is opened goes to the view that has it, or else to the one th
   await rename(app, 'pine.scad', 'yew.scad');
   await sees('ash fir yew', 'fir');
 
+  mkdirSync(join(folder, '.qiv/views'), { recursive: true });
+  const saved = { version: 1, title: 'Cut open', entryPath: 'elm.scad' };
+  writeFileSync(join(folder, '.qiv/views/cut.json'), JSON.stringify(saved));
+  const views = [[{}, { kind: 'view', id: 'cut' }], [{ path: 'fir.scad' }], [{ path: 'yew.scad' }]];
+  arrangeViews(folder, ...views);
+  await app.until(`${tabs}.includes('Cut open')`);
+  await openToStay(app, 'elm.scad');
+  await sees('ash elm yew', 'elm');
+  await openToStay(app, 'fir.scad');
+  await sees('ash fir yew', 'fir');
+
   await widen(800);
   await sees('fir', 'fir');
   await openToStay(app, 'oak.scad');

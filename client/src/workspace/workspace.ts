@@ -415,8 +415,11 @@ export class Workspace {
   #viewFor(path: string): LayoutTab {
     if (this.mainModel.value === undefined) return modelTab; // it would stay empty
     const { value: last } = this.#activeView;
+    // Saved views also keep their side and cuts, so who wants to see the model isn't led to a hidden one.
+    const isOffered = (tab: LayoutTab) =>
+      tab.kind === 'view' ? this.dock.isInFront(tab) : this.dock.isOpen(tab);
     const those = [last, ...this.dock.tabs].filter(
-      (tab) => this.dock.isOpen(tab) && this.#modelIn(tab) === path,
+      (tab) => isOffered(tab) && this.#modelIn(tab) === path,
     );
     const found = those.find((tab) => this.dock.isInFront(tab)) ?? those[0];
     return found ?? (last.kind === 'model' && this.dock.isOpen(last) ? last : modelTab);
