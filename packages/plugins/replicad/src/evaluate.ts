@@ -29,6 +29,7 @@ import { resolveEntryInterfaces } from './interfaces/resolve.ts';
 import { forgetFonts, hasLoadedFonts } from './library/fonts.ts';
 import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { forgetWarnings, listWarnings } from './library/warnings.ts';
+import { explainMissingPlane } from './missing-plane.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
@@ -75,7 +76,7 @@ async function buildModel(
   const run = { ...errorContextOf(model.data), ...librarySources };
   const formatError = (thrown: unknown) => {
     const issue = formatOcRuntimeError(thrown, openCascade, run);
-    const message = explainForgottenAwait(issue.message, code);
+    const message = explainMissingPlane(explainForgottenAwait(issue.message, code));
     return { ...issue, message: explainUncalledModel(message, code, context.replicadLibrary) };
   };
   const { signal } = runtime;
