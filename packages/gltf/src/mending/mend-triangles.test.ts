@@ -59,7 +59,10 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
       ],
     ],
   ],
-  ['a flat face lies far from it', [...whole, ...block([30, 1, 1], [1, 1, 1]).slice(0, 2)]],
+  [
+    'a large flat face lies below it',
+    [...whole, ...block([-9, -9, -9], [50, 50, 50]).slice(8, 10)],
+  ],
   [
     'a corner lies in the middle of an edge',
     [[first[0]!, middle, first[2]!], [middle, first[1]!, first[2]!], ...others],
@@ -74,6 +77,13 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
   expect(Math.abs(measureSurface(mended).volume)).toBeCloseTo(1000, 0);
   expect(bodiesOf(mended)).toHaveLength(1);
   expect(mended.isGuessed).toBe(isGuessed);
+});
+
+test('blocks that touch are kept beside one with a hole, though one of them is inside out', () => {
+  const touching = [...whole, ...turn(block([20, 10, 5], [20, 10, 5]))];
+  const open = block([50, 0, 0], [5, 5, 5]).slice(1);
+  const mended = mendTriangles(Float32Array.from([...touching, ...open].flat(2)))!;
+  expect(mended.triangles).toHaveLength(3 * 12 * 3);
 });
 
 test.for<[what: string, triangles: readonly Triangle[]]>([

@@ -2,14 +2,14 @@ import { isEveryEdgePaired } from '../closed-mesh.ts';
 import { weldTriangles } from '../weld.ts';
 import { bodiesOf, surfaceOf, withoutTwins, type SurfaceBody } from './bodies.ts';
 import { isMereGuess, isSurelyRight } from './doubts.ts';
-import { areaOf } from './fill-holes.ts';
+import { areaOf, type FilledSurface } from './fill-holes.ts';
 import { mendSurface } from './mend-surface.ts';
 import { openCornersOf } from './open-edges.ts';
 import { withoutRepeats } from './repeated-faces.ts';
 import { sizeOf, type Surface } from './surface.ts';
 
 const LEAST_VOLUME = 1e-6; // of a cube as long as the surface: faces without a back enclose nothing
-const THINNEST = 1e-6; // of the length of the surface: rounded corners don't make a sheet thicker than that
+const ROUNDED = 1e-6; // the share by which a sheet and its back may differ in area, as their corners are rounded
 
 export interface MendedTriangles extends Surface {
   /** It has faces in larger holes that somebody should look at. */
@@ -34,13 +34,12 @@ export function mendTriangles(corners: Float32Array): MendedTriangles | undefine
     const single = withoutTwinBodies(surface);
     return single && { ...single, isGuessed: false };
   }
-  const mended = mendSurface(surface);
+  const filled = mendSurface(surface);
+  const mended = filled && withoutSheets(filled);
   if (!mended || isMereGuess(mended)) return undefined;
   const least = LEAST_VOLUME * sizeOf(mended) ** 3;
-  const bodies = bodiesOf(mended);
-  if (bodies.every(({ volume }) => Math.abs(volume) <= least)) return undefined;
-  const solid = withoutSheets(mended, bodies);
-  return { ...solid, ...withoutTwinBodies(solid), isGuessed: !isSurelyRight(mended) };
+  if (bodiesOf(mended).every(({ volume }) => Math.abs(volume) <= least)) return undefined;
+  return { ...mended, ...withoutTwinBodies(mended), isGuessed: !isSurelyRight(mended) };
 }
 
 /** The surface of triangles that lie one after the other, with three corners each. */
@@ -58,14 +57,24 @@ function hasRepeats(surface: Surface): boolean {
   );
 }
 
-/** A flat face far from the part got a back like any hole, but is no solid that could be cut. */
-function withoutSheets(surface: Surface, bodies: readonly SurfaceBody[]): Surface {
-  const thinnest = THINNEST * sizeOf(surface);
+/**
+ * A flat face beside the part got a back like any hole, but is no solid that could be cut. Its volume wouldn't tell: two equal
+ * blocks that touch have none together where one is inside out.
+ */
+function withoutSheets(filled: FilledSurface): FilledSurface {
+  const { positions, triangles, fillings } = filled;
+  const firstBack = triangles.length - fillings.flatMap((filling) => filling.triangles).length;
+  const bodies = bodiesOf(filled);
   const solids = bodies.filter((body) => {
-    const area = areaOf(surface.positions, surfaceOf(body).triangles);
-    return Math.abs(body.volume) > thinnest * area;
+    const faces = surfaceOf(body).triangles;
+    const end = body.triangles.filter((first) => first < firstBack).length * 3;
+    const [front, back] = [faces.subarray(0, end), faces.subarray(end)];
+    return areaOf(positions, back) < (1 - ROUNDED) * areaOf(positions, front);
   });
-  return solids.length === bodies.length ? surface : joinBodies(surface, solids);
+  if (solids.length === bodies.length) return filled;
+  const kept = joinBodies(filled, solids);
+  const corners = new Set(kept.triangles);
+  return { ...kept, fillings: fillings.filter(({ rim }) => corners.has(rim[0]!)) };
 }
 
 /** Bodies that are there a second time, a hair beside the first, are left out. */
