@@ -90,7 +90,8 @@ function TextTab({ tab, workspace, scope }: TabProps<'file'>) {
 function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
   const viewer = useMemo(() => new ViewerState(scope), [scope]);
   useEffect(() => {
-    const looks = new KeptLooks(viewer, tab.path === undefined ? new Map() : workspace.looks);
+    const { main, beside } = workspace.looks;
+    const looks = new KeptLooks(viewer, tab.path === undefined ? main : beside);
     return effect(() => {
       const path = tab.path ?? workspace.mainModel.value;
       if (path === undefined) return undefined;

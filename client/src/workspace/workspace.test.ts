@@ -242,8 +242,15 @@ test('the view follows to the text of another model, but not to a part, and find
   await rename(app, 'frame.scad', 'rack.scad');
   await sees('rack.scad', 'rack.scad', '40 × 30 × 4 mm');
   await app.until(isAsLeft);
+  await app.inPage(chooseTab('tag.scad'));
+  await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');
+  await rename(app, 'rack.scad', 'shelf.scad');
+  await app.until(`${tabs}.includes('shelf.scad')`);
+  await app.inPage(chooseTab('shelf.scad'));
+  await sees('shelf.scad', 'shelf.scad', '40 × 30 × 4 mm');
+  await app.until(isAsLeft);
 
-  for (const name of ['bolt', 'tag', 'rack', 'bolt', 'rack', 'tag']) {
+  for (const name of ['bolt', 'tag', 'shelf', 'bolt', 'shelf', 'tag']) {
     await app.inPage(chooseTab(`${name}.scad`)); // quicker than any of them is built
   }
   await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');

@@ -57,8 +57,8 @@ export class Workspace {
   readonly mainModel = signal<string | undefined>(undefined);
   /** The path of the model in the view that was used last. */
   readonly chosenModel: ReadonlySignal<string | undefined>;
-  /** How the views beside the main one showed their models last. */
-  readonly looks: Looks = new Map();
+  /** How the main view showed its models last, and the views beside it theirs. */
+  readonly looks = { main: new Map() as Looks, beside: new Map() as Looks };
   /** The path by which a view that leaves a model will find it again: another one while its file is moved. */
   pathToKeep = (path: string): string => path;
   /** Where the person looks at a model. */
@@ -187,6 +187,13 @@ export class Workspace {
   /** A file or a folder has another name now. What was open stays open. */
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
+    for (const looks of Object.values(this.looks)) {
+      for (const [path, look] of Array.from(looks)) {
+        if (!isAtOrBelow(path, from)) continue;
+        looks.delete(path); // or a new file of that name would be shown so
+        looks.set(moved(path), look);
+      }
+    }
     const { pathToKeep } = this;
     this.pathToKeep = (path) => (isAtOrBelow(path, from) ? moved(path) : path);
     const isMoved = ({ path }: LayoutTab) => typeof path === 'string' && isAtOrBelow(path, from);
