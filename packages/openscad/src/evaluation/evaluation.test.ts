@@ -122,6 +122,8 @@ test('a variable that is set again below is told, unless the person sets it', as
   expect(fault).toBe('"width" gets its value from "size.scad", which is included below.');
   const given = await run(source, { files, parameters: { width: '30' } });
   expect(given).toEqual({ lines: ['30, 4'], fault: undefined });
+  const thrice = await run('depth = 1;\ninclude <size.scad>\ndepth = 4;', { files });
+  expect(thrice.fault).toBe('"depth" gets its value from line 3.');
 });
 
 test('parameters take their arguments by name and by place, and their initial values from outside', async () => {

@@ -27,15 +27,15 @@ export class Block {
     this.#run = run;
     const flat = flatten(statements, run);
     const values = new Map<string, AssignmentStatement>();
-    const replaced = new Map<string, AssignmentStatement>();
+    const replaced: AssignmentStatement[] = [];
     for (const statement of flat) {
       if (statement.kind === 'assignment') {
-        const { name } = statement;
-        if (values.has(name)) replaced.set(name, values.get(name)!);
-        values.set(name, statement);
+        const former = values.get(statement.name);
+        if (former) replaced.push(former);
+        values.set(statement.name, statement);
       } else define(statement, names, run);
     }
-    for (const [name, former] of replaced) warnIfReplaced(former, values.get(name)!, run);
+    for (const former of replaced) warnIfReplaced(former, values.get(former.name)!, run);
     for (const name of values.keys()) names.add(name);
     this.#assignments = [...values.values()].map(({ name, value }) => ({
       name,
@@ -95,8 +95,8 @@ type AssignmentStatement = Extract<Statement, { kind: 'assignment' }>;
  */
 function warnIfReplaced(former: AssignmentStatement, last: AssignmentStatement, run: Run): void {
   const { report, files } = run;
+  if (!files.isInEntry(former.at)) return;
   const { fileName, lineNumber } = files.placeOf(last.at);
-  if (files.placeOf(former.at).fileName !== undefined) return;
   if (fileName === undefined && last.at <= former.at) return;
   const origin =
     fileName === undefined ? `line ${lineNumber}` : `"${fileName}", which is included below`;
