@@ -29,8 +29,8 @@ export function readControl(comment: string, value: ParameterValue): Control {
     inner === undefined || typeof value === 'string' ? undefined : readLimits(inner, value);
   if (typeof value === 'object') return { kind: 'vector', length: value.length, ...limits };
   if (limits) return { kind: 'slider', ...limits };
-  // A single number isn't a choice.
-  if (inner !== undefined && Number.isNaN(Number(inner))) {
+  // Numbers between colons are limits, even where one is missing, and no choices.
+  if (inner?.split(':').some((part) => Number.isNaN(Number(part)))) {
     const options = readOptions(inner, typeof value === 'number');
     if (options) return { kind: 'dropdown', options };
   }

@@ -15,6 +15,8 @@ test.for<[source: string, parameter: object]>([
   ['w = [-5, 5]; // [10]', { control: { kind: 'vector', length: 2 } }],
   ['w = "abc"; // [10]', { control: { kind: 'text' } }],
   ['w = 5; // [:10]', { control: { kind: 'number' } }],
+  ['w = 5; // [0:]', { control: { kind: 'number' } }],
+  ['w = "5"; // [1:9]', { control: { kind: 'text' } }],
   ['w = 5; // [1, 5, ]', { control: { kind: 'number' } }],
   ['w = 5; // .5', { control: { kind: 'number', step: 0.5 } }],
   ['w = 4; // [1:3] // [cm]', { value: 4, control: { kind: 'number' } }],
