@@ -1,12 +1,6 @@
 // Each chat has a ref of its own beside the branches, and travels with it between the devices of a project.
 
-import {
-  createKeyedQueue,
-  isNotFoundError,
-  isPlainRecord,
-  mapInLanes,
-  sameBytes,
-} from '@zorlen/core';
+import { createKeyedQueue, isNotFoundError, isPlainRecord, mapInLanes } from '@zorlen/core';
 import { projectManifestPath } from '@zorlen/project';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -15,6 +9,7 @@ import { ImmutableRevisionTree, type TreeEntry } from '../contract/tree.ts';
 import { landTree, type TreeWriter } from '../materialize/landing.ts';
 import {
   assertChatTree,
+  beginsWith,
   isChatFile,
   isPurgedChat,
   mergeChats,
@@ -132,9 +127,9 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
     const before = await treeAt(head);
     const said = await read(paths);
     const log = said.get(own) ?? new Uint8Array();
-    // As long as nothing was said since, another name will do, and the chat keeps its time on other devices.
+    // As long as nothing was said here since, another name will do, and the chat keeps its time on other devices.
     const isKnown =
-      !before.has(own) && segmentsIn(before).some((one) => sameBytes(one.content, log));
+      !before.has(own) && segmentsIn(before).some(({ content }) => beginsWith(content, log));
     const local = isKnown ? said.with(new Map([[own, undefined]])) : said;
     const tree = isPurgedChat(local) ? tombstoneOf(local) : mergeChats(before, before, local);
     const { objectFormat } = await port.describe();
@@ -149,24 +144,23 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
 
   /**
    * Copies of a project begin with one name, and each would take for its own log what another has said under it. So this one
-   * goes on under a new name as soon as it hears of that.
+   * goes on under a new name as soon as it hears of that. Its log may still stand under the old one in further chats.
    */
   const underOwnName = async (
     ours: ImmutableRevisionTree,
     theirs: ImmutableRevisionTree,
   ): Promise<ImmutableRevisionTree> => {
-    const { current } = await operations.devices();
-    const path = segmentOf(current);
-    const [log, copy] = [ours.get(path), theirs.get(path)];
-    if (!log || !copy || sameBytes(log.subarray(0, copy.length), copy)) return ours;
-    const successor = await operations.retire(opsRefName(current));
-    if (successor === undefined) return ours;
-    return ours.with(
-      new Map([
-        [path, undefined],
-        [segmentOf(successor), { content: log }],
-      ]),
+    const { current, all } = await operations.devices();
+    const isOfAnother = (path: string) =>
+      ours.has(path) && theirs.has(path) && !beginsWith(ours.get(path)!, theirs.get(path)!);
+    if (isOfAnother(segmentOf(current))) await operations.retire(opsRefName(current));
+    const parted = Array.from(all, segmentOf).find(
+      (path) => isOfAnother(path) && !beginsWith(theirs.get(path)!, ours.get(path)!),
     );
+    if (parted === undefined) return ours;
+    const path = segmentOf((await operations.devices()).current);
+    const log = new ImmutableRevisionTree([{ path, content: ours.get(parted)! }]);
+    return mergeChats(ours, ours.with(new Map([[parted, undefined]])), log);
   };
 
   /** Brings the folder to what the tree says. Whoever writes there meanwhile is heard of with the next save. */

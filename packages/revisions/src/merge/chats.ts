@@ -67,12 +67,16 @@ export function tombstoneOf(tree: ImmutableRevisionTree): ImmutableRevisionTree 
 /** Logs only grow, so one mostly begins with the other. Where they don't, no line of either is lost. */
 function joinLogs(one: Uint8Array, other: Uint8Array): Uint8Array {
   const [short, long] = one.length <= other.length ? [one, other] : [other, one];
-  if (sameBytes(long.subarray(0, short.length), short)) return long;
+  if (beginsWith(long, short)) return long;
   // On every device the same one comes first.
   const [first, second] = Buffer.compare(short, long) <= 0 ? [short, long] : [long, short];
   const known = new Set(linesOf(first));
   const added = linesOf(second).filter((line) => !known.has(line));
   return Buffer.from([...linesOf(first), ...added].map((line) => `${line}\n`).join(''));
+}
+
+export function beginsWith(log: Uint8Array, start: Uint8Array): boolean {
+  return sameBytes(log.subarray(0, start.length), start);
 }
 
 const linesOf = (log: Uint8Array) => Buffer.from(log).toString().split('\n').filter(Boolean);

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readFileSync,
   readdirSync,
+  renameSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -88,7 +89,6 @@ async function openDevice(
 
 /** Where a device notes what the backup has. */
 const kept = 'refs/remotes/backup/main';
-const chat = '.qiv/chats/c';
 const keptChat = 'refs/qiv/remotes/backup/qiv/chats/c';
 const keptExports = 'refs/qiv/remotes/backup/qiv/evidence/exports';
 
@@ -347,19 +347,23 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
 
 test('two copies of a project, as after a move to a new computer, hear what was said at the other', async () => {
   type Device = Awaited<ReturnType<typeof openDevice>>;
-  const said = (device: Device) =>
-    readdirSync(join(device.folder, chat), { recursive: true, encoding: 'utf8' })
+  const folderOf = (device: Device, chatId: string) => join(device.folder, '.qiv/chats', chatId);
+  const said = (device: Device, chatId: string) =>
+    readdirSync(folderOf(device, chatId), { recursive: true, encoding: 'utf8' })
       .filter((name) => name.endsWith('.jsonl'))
-      .flatMap((name) => device.read(join(chat, name)).trim().split('\n'));
-  const say = (device: Device, line: string) =>
-    appendFileSync(join(device.folder, chat, 'events.jsonl'), `{"said":"${line}"}\n`);
+      .map((name) => readFileSync(join(folderOf(device, chatId), name), 'utf8'))
+      .toSorted();
+  const say = async (device: Device, chatId: string, line: string) => {
+    appendFileSync(join(folderOf(device, chatId), 'events.jsonl'), `${line}\n`);
+    await sharingOf(device).publish!({ requestId: 'r', chatId }); // as an agent's turn does
+  };
   const backup = temporaryFolder();
   const first = await openDevice(createProject({ a: '1\n' }));
   await first.connect(backup);
-  mkdirSync(join(first.folder, chat), { recursive: true });
-  say(first, 'before');
-  const quiet = '.qiv/chats/quiet';
-  cpSync(join(first.folder, chat), join(first.folder, quiet), { recursive: true });
+  for (const chatId of ['one', 'two', 'heard', 'quiet']) {
+    mkdirSync(folderOf(first, chatId), { recursive: true });
+    await say(first, chatId, '"before"');
+  }
   first.write('a', '2\n');
   await first.revisions.save();
   await first.logIsKept();
@@ -371,24 +375,32 @@ test('two copies of a project, as after a move to a new computer, hear what was 
   await eventually(() => expect(moved.revisions.status.remote.proposed).toBeDefined());
   await moved.connect(backup);
   const old = await openDevice(first.folder);
-  for (const [device, line] of [
-    [moved, 'at the new one'],
-    [old, 'at the old one'],
-  ] as const) {
-    say(device, line);
-    await sharingOf(device).publish!({ requestId: 'r', chatId: 'c' }); // as an agent's turn does
+  await old.stateIs('backedUp');
+  for (const chatId of ['one', 'two', 'heard']) await say(moved, chatId, '"at the new one"');
+  const heard = moved.headOf('refs/qiv/chats/heard');
+  renameSync(backup, `${backup}-away`); // the old one is offline for a while
+  for (const chatId of ['one', 'two']) {
+    await expect(say(old, chatId, '"at the old one"')).rejects.toThrow('Is its disk connected');
   }
-  await eventually(() => {
-    for (const device of [old, moved]) {
-      device.look();
-      expect(new Set(said(device))).toEqual(
-        new Set(['before', 'at the new one', 'at the old one'].map((line) => `{"said":"${line}"}`)),
-      );
-    }
-  });
-  for (const { folder, revisions } of [old, moved]) {
-    await revisions.close();
-    expect(readdirSync(join(folder, quiet))).toEqual(['events.jsonl']); // with its time
+  renameSync(`${backup}-away`, backup);
+  for (const device of [old, moved]) {
+    device.look();
+    await eventually(() => {
+      for (const chatId of ['one', 'two']) {
+        expect(said(device, chatId)).toEqual([
+          '"before"\n"at the new one"\n',
+          '"before"\n"at the old one"\n',
+        ]);
+        const ref = `qiv/chats/${chatId}`;
+        expect(device.headOf(`refs/qiv/remotes/backup/${ref}`)).toBe(device.headOf(`refs/${ref}`));
+      }
+    });
+  }
+  expect(said(old, 'heard')).toEqual(['"before"\n', '"before"\n"at the new one"\n']);
+  for (const device of [old, moved]) {
+    await device.revisions.close();
+    expect(readdirSync(folderOf(device, 'quiet'))).toEqual(['events.jsonl']); // with its time
+    expect(device.headOf('refs/qiv/chats/heard')).toBe(heard);
   }
 });
 
