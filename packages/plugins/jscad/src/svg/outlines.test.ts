@@ -31,6 +31,7 @@ test.each([
     '<mask id="m"><path d="M0 0h90v60H0z"/></mask><clipPath id="c"/><path d="M5 5h10v10H5z"/><clipPath/>',
     [100],
   ],
+  ['a square between comments', '<!-- <mask> --><path d="M5 5h10v10H5z"/><!-- </mask> -->', [100]],
   ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', [2000]],
   ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", [1375]],
   ['a line that ends where it began', '<polyline points="10 10 60-5 60 50 10 10"/>', [1375]],
