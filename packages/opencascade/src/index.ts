@@ -35,7 +35,6 @@ export {
   errorContextOf,
   formatOcRuntimeError,
   OcKernelError,
-  toCallError,
   type OcErrorContext,
 } from './failures.ts';
 export { hashCodeOf } from './extensions/hash-code.ts';

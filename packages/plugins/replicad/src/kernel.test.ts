@@ -506,7 +506,7 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
   [
     'a failure of an outline',
     {
-      'a.ts': `import { makeCylinder } from 'replicad';\nexport default () =>\n  makeCylinder(-5, 20);`,
+      'a.ts': `import { draw } from 'replicad';\nexport default () =>\n  draw().halfEllipse(0, 5, -4).close();`,
     },
     { code: 'KERNEL_BINDING_FAILED', location: { fileName: 'a.ts', startLineNumber: 3 } },
   ],

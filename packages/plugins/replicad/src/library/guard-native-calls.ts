@@ -2,9 +2,9 @@ import { guardNativeCalls, type NativeObject, type OpenCascadeInstance } from '@
 
 /**
  * An outline takes tens of thousands of calls to its points and curves, a third of whose time guards would add. What
- * finds and joins them is guarded.
+ * finds and joins them is guarded, and so are the few classes that refuse some values.
  */
-const outlineClasses = /^(?:gp|Bnd)_.*2d$|^Geom2d_/;
+const outlineClasses = /^(?:gp|Bnd)_(?!Circ|Dir|Elips).*2d$|^Geom2d_/;
 
 /** Guards what the library calls. `note` is told of every native object that it gets. */
 export function guardLibraryCalls(

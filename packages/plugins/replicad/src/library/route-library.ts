@@ -1,4 +1,3 @@
-import { toCallError, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape } from 'replicad';
 import { answerImport } from './imports.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
@@ -65,19 +64,7 @@ interface Member {
   readonly freshState?: ((receiver: never) => unknown) | undefined;
 }
 
-/** What outlines throw has no stack, as their classes aren't guarded. Here it gets that of the model's call. */
 function answerBy(rule: MemberRule, member: Member): Answer {
-  const answer = chooseAnswer(rule, member);
-  return (hooks, receiver, args) => {
-    try {
-      return answer(hooks, receiver, args);
-    } catch (thrown) {
-      throw toCallError(thrown, member.library.getOC() as OpenCascadeInstance);
-    }
-  };
-}
-
-function chooseAnswer(rule: MemberRule, member: Member): Answer {
   const { library, call } = member;
   switch (rule) {
     case 'whole':
