@@ -513,7 +513,7 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
   [
     'walls thicker than their box',
     modelOf(
-      'const wall = 26;\nreturn replicad.drawRoundedRectangle(80 - 2 * wall, 50 - 2 * wall, 4);',
+      'const wall = 26;\nreturn replicad.sketchRoundedRectangle(80 - 2 * wall, 50 - 2 * wall, 4);',
     ),
     { message: "A rectangle can't have a size below 0, but this one is 28 × -2 mm." },
   ],

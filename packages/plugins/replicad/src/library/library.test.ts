@@ -108,6 +108,7 @@ test('a slot, a pocket and a hole whose size is 0 leave a part as it is', () => 
     pocket: () => solidOf(drawRoundedRectangle(8, 8), 0),
     'pocket around an island': () => solidOf(drawRoundedRectangle(8, 8).cut(drawCircle(2)), 0),
     slot: () => solidOf(drawRoundedRectangle(0, 20), 20),
+    'slot of a computed size': () => solidOf(drawRoundedRectangle(0.3 - 3 * 0.1, 20), 20),
     'slot at an angle': () => solidOf(drawRoundedRectangle(20, 0).rotate(33), 20),
     hole: () => solidOf(hole.translate(2, 2), 20),
     'sketched hole': () => library.sketchCircle(0, { plane: 'XY', origin: -1 }).extrude(20),

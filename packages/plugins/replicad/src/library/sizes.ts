@@ -16,6 +16,13 @@ const functions = {
   sketchCircle: 1,
   sketchRectangle: 2,
 } as const;
+/** They draw something else where a size is below 0. */
+const rectangles = [
+  'drawRectangle',
+  'drawRoundedRectangle',
+  'roundedRectangleBlueprint',
+  'sketchRoundedRectangle',
+] as const;
 const methods = {
   chamfer: 1,
   closeWithCustomCorner: 1,
@@ -47,8 +54,10 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
     }
   }
   const makeBox = withNumbers(library.makeBox, 2) as typeof library.makeBox;
-  const drawRectangle = refuseInsideOut(library.drawRoundedRectangle);
-  const drawing = { ...library, drawRectangle, drawRoundedRectangle: drawRectangle };
+  const drawing: ReplicadLibrary = {
+    ...library,
+    ...Object.fromEntries(rectangles.map((name) => [name, refuseInsideOut(library[name])])),
+  };
   return {
     ...drawing,
     ...Object.fromEntries(
@@ -67,15 +76,15 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
 }
 
 /** The inside of a box has such sizes when its walls are thicker than the box. The library draws a line or another shape. */
-function refuseInsideOut(
-  draw: ReplicadLibrary['drawRoundedRectangle'],
-): ReplicadLibrary['drawRoundedRectangle'] {
-  return (width, height, radius) => {
-    if (width < 0 || height < 0) {
-      const told = [width, height].map((size) => Number(Number(size).toPrecision(6))).join(' × ');
+function refuseInsideOut(draw: Sized): Sized {
+  return (...args) => {
+    const sizes = args.slice(0, 2).map(Number);
+    // 0.3 - 3 * 0.1 is 0 for people, and a little less for computers.
+    if (sizes.some((size) => size < -1e-9)) {
+      const told = sizes.map((size) => Number(size.toPrecision(6))).join(' × ');
       throw new Error(`A rectangle can't have a size below 0, but this one is ${told} mm.`);
     }
-    return draw(width, height, radius);
+    return draw(...args);
   };
 }
 
