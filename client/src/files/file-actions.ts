@@ -45,7 +45,7 @@ async function tellUnknownEnding(workspace: Workspace, path: string): Promise<vo
   if (isPlainText || isModelName(path) || isProgram(path) || (await languageOf(path))) return;
   const name = fileNameOf(path);
   const ending = name.slice(name.lastIndexOf('.'));
-  showNotice(
+  withdrawLast = showForNow(
     `“${name}” stays a text, since no models end in “${ending}”. For a shape, let it end in “.scad” or “.replicad.ts”, for example.`,
     { title: 'Rename …', run: () => renameEntry(workspace, { path, name, isOpen: false }) },
   );
@@ -122,13 +122,14 @@ async function apply({ project }: Workspace, change: BatchEntry): Promise<void> 
   if (receipt?.outcome !== 'applied') throw receipt?.error;
 }
 
-/** Closes the notice of the last failure. */
-let withdrawFailure = (): void => undefined;
+/** Closes the last notice of a failure or of an ending. */
+let withdrawLast = (): void => undefined;
 
 function attempt(failure: string, work: () => Promise<void>): void {
+  const withdrawFormer = withdrawLast;
   work().then(
-    () => withdrawFailure(), // whoever tries again knows of it, and it may not hold any more
-    (error: unknown) => (withdrawFailure = showForNow(`${failure} ${reasonOf(error)}`)),
+    withdrawFormer, // whoever goes on knows of it, and it may not hold any more
+    (error: unknown) => (withdrawLast = showForNow(`${failure} ${reasonOf(error)}`)),
   );
 }
 

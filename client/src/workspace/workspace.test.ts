@@ -187,6 +187,12 @@ test('whoever mistypes the ending of a new model is told, and led to its shape',
   await app.press('#notice', 'Rename');
   await nameIt('lid.scad');
   await app.until(`${front} === 'Files,Parameters,View of lid.scad,lid.scad'`);
+  await app.press('.project-files', 'New file');
+  await nameIt('box.sacd');
+  await app.until(`document.querySelector('#notice').textContent.includes('box.sacd')`);
+  await app.press('.project-files', 'New file');
+  await nameIt('box.scad');
+  await app.until(`document.querySelector('#notice').textContent === ''`);
 });
 
 test('a library without shapes leaves the view to the text that uses it', async () => {
