@@ -24,7 +24,7 @@ const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
 const preloadScript = `
   qivShell.on('press', (label) => {
     const hosts = [...document.documentElement.children];
-    const dialog = hosts.map((host) => host.shadowRoot?.querySelector('dialog')).find(Boolean);
+    const dialog = hosts.map((host) => host.shadowRoot?.querySelector('dialog')).find((one) => one?.open);
     const buttons = [...(dialog?.querySelectorAll('button') ?? [])];
     const button = buttons.find((candidate) => candidate.textContent === label);
     button?.click();
@@ -126,7 +126,7 @@ test('a dialog of the page makes no folder in place of a file, and asks before a
   const chosen = stage.shell.dialogs.folder({ startIn: tmpdir() });
   await press(model);
   await press('Choose');
-  await press('OK');
+  await press('Escape'); // from the notice alone
   await press('Choose');
   assert.equal(await chosen, folder);
 

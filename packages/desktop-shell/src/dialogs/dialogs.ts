@@ -21,9 +21,6 @@ export type AskSomePage = (
   signal?: AbortSignal,
 ) => Promise<unknown>;
 
-/** No button's: whoever closes the window with the question, or quits, must not be asked again in a new one. */
-const GIVEN_UP = -1;
-
 export function createDialogs(ask: AskSomePage, channels: PageChannels): Dialogs {
   let openChoosers = 0;
   channels.handle('~list-folder', (_page, path) => {
@@ -39,20 +36,23 @@ export function createDialogs(ask: AskSomePage, channels: PageChannels): Dialogs
         openChoosers--;
       }
     },
-    message: (box) => showMessage(ask, box),
+    message: async (box) => (await ask('~message-box', box)) as number | undefined,
   };
   return {
-    message: page.message,
+    message: (box) => showMessage(ask, box),
     folder: ({ startIn = homedir() }) => chooseFolder(page, startIn),
     file: (dialog) => chooseFile(page, dialog),
     save: (dialog) => chooseNewFile(page, dialog),
   };
 }
 
-/** Where people choose paths if the system has no dialog for it. */
+/**
+ * Where people choose paths if the system has no dialog for it. Whoever closes the window with a question, or quits, gives no
+ * answer, and must not be asked again in a new window.
+ */
 interface PathPage {
   choose(question: PathQuestion): Promise<ChosenPath | undefined>;
-  message(box: MessageBox): Promise<number>;
+  message(box: BoxContent): Promise<number | undefined>;
 }
 
 async function showMessage(
@@ -104,9 +104,9 @@ async function chooseNewFile(page: PathPage, dialog: SaveDialog): Promise<string
     detail: 'The folder has a file of this name already.',
     buttons: ['Replace', 'Choose another name'],
     default: 1,
-    cancel: GIVEN_UP,
+    escape: 1,
   });
-  if (replacing === GIVEN_UP) return undefined;
+  if (replacing === undefined) return undefined;
   return replacing === 0 ? path : chooseNewFile(page, { ...dialog, suggested: path });
 }
 
@@ -129,9 +129,9 @@ async function choosePlace(
       message: isFile ? 'This is a file, not a folder.' : 'This folder can’t be made.',
       detail: folder,
       buttons: ['OK'],
-      cancel: GIVEN_UP,
+      escape: 0,
     });
-    if (answer === GIVEN_UP) return undefined;
+    if (answer === undefined) return undefined;
     const isNamed = question.fileName !== undefined;
     return choosePlace(page, {
       ...question,

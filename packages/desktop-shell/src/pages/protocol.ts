@@ -43,6 +43,8 @@ export interface BoxContent {
   detail?: string;
   buttons: readonly string[];
   default?: number;
+  /** The button that the Escape key stands for. Without one, it closes the box without an answer. */
+  escape?: number;
 }
 
 /** A folder to choose, or with `fileName` a file to save. */
