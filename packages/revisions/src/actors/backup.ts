@@ -113,10 +113,9 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       transfers.run(signal, async (signal) => {
         const refs = await port.listRemoteRefs(remote, { signal, isAsked });
         listed = { remote, refs };
-        const { all: own } = await operations.devices();
+        const own = new Set((await port.listRefs(opsRefs)).map(({ name }) => name));
         // By their logs one sees which computer has changed what.
-        const isLogOfOther = (name: string) =>
-          name.startsWith(`${opsRefs}/`) && !own.has(name.slice(opsRefs.length + 1));
+        const isLogOfOther = (name: string) => name.startsWith(`${opsRefs}/`) && !own.has(name);
         const wanted = refs
           .map(({ name }) => name)
           .filter((name) => isAuthored(name) || isLogOfOther(name));

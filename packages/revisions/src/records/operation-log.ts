@@ -241,11 +241,16 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
         const deviceId = copiedLog.test(name) ? deviceIdOf(name) : undefined;
         return deviceId !== undefined && !ownIds.has(deviceId);
       });
-      const entriesOf = async (logs: readonly NamedHead[], isOwn: boolean) =>
-        (await Promise.all(logs.map(({ head }) => readAt(head))))
-          .flat()
-          .map((entry) => ({ ...entry, isOwn }));
-      return [...(await entriesOf(own, true)), ...(await entriesOf(copies, false))];
+      const entriesOf = async (logs: readonly NamedHead[]) =>
+        (await Promise.all(logs.map(({ head }) => readAt(head)))).flat();
+      const ours = await entriesOf(own);
+      // Where the project was copied, the log of the other copy begins with lines of ours.
+      const known = new Set(ours.map((entry) => JSON.stringify(entry)));
+      const theirs = (await entriesOf(copies)).filter((entry) => !known.has(JSON.stringify(entry)));
+      return [
+        ...ours.map((entry) => ({ ...entry, isOwn: true })),
+        ...theirs.map((entry) => ({ ...entry, isOwn: false })),
+      ];
     },
 
     /** Gives up a name under which a remote has another log. Returns the one that takes its place. */
@@ -258,7 +263,10 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
         const renamed = { ...devices, [owner]: successor };
         const head = await port.readRef(opsRefName(deviceId));
         await record.write({ devices: renamed, retired: [...retired, deviceId] });
-        if (head !== undefined) await port.updateRef({ name: opsRefName(successor), head });
+        if (head === undefined) return successor;
+        await port.updateRef({ name: opsRefName(successor), head });
+        // From now on, what stands under the old name is the log of another computer.
+        await port.updateRef({ name: opsRefName(deviceId), expectedHead: head });
         return successor;
       }),
   };

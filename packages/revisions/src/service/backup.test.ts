@@ -87,6 +87,8 @@ async function openDevice(
   };
 }
 
+type Device = Awaited<ReturnType<typeof openDevice>>;
+
 /** Where a device notes what the backup has. */
 const kept = 'refs/remotes/backup/main';
 const keptChat = 'refs/qiv/remotes/backup/qiv/chats/c';
@@ -262,17 +264,8 @@ test('two edits of one line become a conflict that either device can decide', as
   expect(await one.revisions.conflicts.readConflict(conflict!.revisionId)).toMatchObject({
     files: [{ path: 'a', ours: 'one\n', theirs: 'other\n' }],
   });
-  // Each of them tells its own side from that of the other computer.
-  for (const [here, there] of [
-    [one, other],
-    [other, one],
-  ] as const) {
-    const resolution = () => here.revisions.status.conflicts[0]?.resolution;
-    await expect
-      .poll(() => resolution()?.computers)
-      .toMatchObject([{ isHere: true }, { computer: there.folder }]);
-    expect(resolution()!.computers![1]!.isHere).toBeUndefined();
-  }
+  await tellSidesApart(one, other);
+  await tellSidesApart(other, one);
   expect(other.git('log', '--all', '--format=%B', '--', 'a')).not.toContain(one.folder);
 
   const { revisionId } = conflict!;
@@ -287,6 +280,13 @@ test('two edits of one line become a conflict that either device can decide', as
   await other.follows(one);
   for (const { revisions } of [one, other]) await revisions.close();
 });
+
+/** Waits until a computer with a conflict tells its own side from that of the other one. */
+async function tellSidesApart(here: Device, there: Device) {
+  const computers = () => here.revisions.status.conflicts[0]?.resolution?.computers;
+  await expect.poll(computers).toMatchObject([{ isHere: true }, { computer: there.folder }]);
+  expect(computers()![1]!.isHere).toBeUndefined();
+}
 
 const sharingOf = ({ revisions }: { readonly revisions: ProjectRevisions }) =>
   revisions.turns.placement({ open: () => undefined, leave: () => undefined });
@@ -345,8 +345,7 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
   for (const { revisions } of [one, other]) await revisions.close();
 });
 
-test('two copies of a project, as after a move to a new computer, hear what was said at the other', async () => {
-  type Device = Awaited<ReturnType<typeof openDevice>>;
+test('two copies of a project, as after a move to a new computer, hear what is said and done at the other', async () => {
   const folderOf = (device: Device, chatId: string) => join(device.folder, '.qiv/chats', chatId);
   const said = (device: Device, chatId: string) =>
     readdirSync(folderOf(device, chatId), { recursive: true, encoding: 'utf8' })
@@ -397,6 +396,12 @@ test('two copies of a project, as after a move to a new computer, hear what was 
     });
   }
   expect(said(old, 'heard')).toEqual(['"before"\n', '"before"\n"at the new one"\n']);
+
+  moved.write('a', 'new\n');
+  await moved.has(kept, 'a', 'new\n');
+  old.write('a', 'old\n');
+  await old.stateIs('conflicted');
+  await tellSidesApart(old, moved);
   for (const device of [old, moved]) {
     await device.revisions.close();
     expect(readdirSync(folderOf(device, 'quiet'))).toEqual(['events.jsonl']); // with its time
