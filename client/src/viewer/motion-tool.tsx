@@ -1,6 +1,6 @@
 import { sampleAnimation } from '@zorlen/kinematics';
 import type { MechanismAnimation } from '@zorlen/types';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { Sphere } from 'three';
 import type { ToolProps } from './cut-tool.tsx';
 import { showAngle, showLength } from './lengths.ts';
@@ -10,6 +10,7 @@ import { motionOf, reachedCoordinates, type Drive } from './motion.ts';
 export function MotionTool({ state, solids }: ToolProps) {
   const { options } = state;
   const { value: coordinates } = options.coordinates;
+  const before = useRef(coordinates);
   const [playing, play] = useState<MechanismAnimation>();
   const unit = options.settings.value['grid.unit'];
   useEffect(() => {
@@ -47,6 +48,9 @@ export function MotionTool({ state, solids }: ToolProps) {
               max={upper}
               step={(upper - lower) / 1000}
               value={value}
+              onPointerDown={() => (before.current = coordinates)}
+              // A finger that scrolls the joints from here has moved one before the browser knows what it does.
+              onPointerCancel={() => (options.coordinates.value = before.current)}
               onInput={({ currentTarget }) => {
                 play(undefined);
                 options.coordinates.value = { ...coordinates, [id]: currentTarget.valueAsNumber };

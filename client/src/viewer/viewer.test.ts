@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
@@ -180,6 +180,33 @@ test('fingers see what a mouse would have to find, and move a drawing as a map',
   await touch('End');
   await isAt(3, left - 3 * (left - 60), top - 3 * (top - 40)); // what was between the fingers is there still
   await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
+});
+
+test('a finger that scrolls the joints of a lamp leaves them where they are', async () => {
+  const { app, folder } = await openProject();
+  const lamp = join(import.meta.dirname, '../../public/models/lamp.replicad.ts');
+  copyFileSync(lamp, join(folder, 'lamp.replicad.ts'));
+  await app.openModel('lamp.replicad.ts');
+  await app.press('.toolbar', 'Motion');
+  const slider = `document.querySelector('.drive input')`;
+  await app.until(`${slider} !== null`);
+  await app.inPage(`document.querySelector('.tool').style.height = '5rem'`);
+  const { right, top } = (await app.inPage(
+    `${slider}.getBoundingClientRect().toJSON()`,
+  )) as DOMRect;
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: true });
+  const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
+    debug('Input.dispatchTouchEvent', { type, touchPoints });
+  const at = { x: right - 20, y: top + 5 };
+  await touch('touchStart', at);
+  await app.until(`${slider}.valueAsNumber > 0`); // at once, before the browser can know
+  for (const up of [20, 40, 60]) await touch('touchMove', { ...at, y: at.y - up });
+  await touch('touchEnd');
+  await app.until(`document.querySelector('.tool').scrollTop > 0`);
+  await app.until(`${slider}.valueAsNumber === 0`);
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
+  await app.press('.toolbar', 'Motion');
 });
 
 test('on a tablet the page is as wide as the screen, also while something reaches beyond it', async () => {
