@@ -77,8 +77,10 @@ test(
     mkdirSync(dirname(record), { recursive: true });
     writeFileSync(record, '{"activeGroup": "Tall", "groups": {"Tall": {"values": {}}}}');
     const saveAsStl = async () => {
+      const status = `document.querySelector('#other-branch .status').textContent`;
       await app.press('#other-branch .formats', 'STL');
-      return app.inPage(`document.querySelector('#other-branch .status').textContent`);
+      await app.until(`!${status}.startsWith('Exporting')`);
+      return app.inPage(status);
     };
     await expect.poll(saveAsStl, { interval: 500 }).toContain('Saved box-tall.stl');
 
