@@ -1,7 +1,8 @@
+import { desktopKernelIds } from '@zorlen/desktop-runtime/kernel-ids';
 import { expect, test, vi } from 'vitest';
 
-const runtimeKernelIds = ['plovanite', 'jscad', 'replicad', 'build123d', 'brep', 'assimp'];
-vi.stubGlobal('qivPage', { bootstrap: { runtimeKernelIds } });
+// The same kernels as in the tests of models' names: in one process, the page reads them once.
+vi.stubGlobal('qivPage', { bootstrap: { runtimeKernelIds: [...desktopKernelIds, 'build123d'] } });
 const { firstModels, startingWithMoved } = await import('./first-models.ts');
 
 test.each([
