@@ -351,6 +351,8 @@ test('the parameters are those of a view that is seen, however the tabs are arra
     document.execCommand('insertText', false, '50');
     document.activeElement.blur()`);
   await sees('ash fir', 'fir'); // whose new height is to be seen
+  await app.click('[role=tab][aria-label="Earlier point"] .close'); // it outlasts other arrangements
+  await app.until(`!${tabs}.includes('Earlier point')`);
   await app.inPage(`document.body.style.width = ''`);
 });
 
