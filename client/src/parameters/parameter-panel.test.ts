@@ -2,7 +2,12 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { debugPage, partsShown, type DrivenApp } from '../../../src/main/fixtures/driven-app.ts';
+import {
+  debugPage,
+  scrollFromSlider,
+  partsShown,
+  type DrivenApp,
+} from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const openProject = shareProject();
@@ -211,18 +216,8 @@ test('a finger that scrolls the parameters from a slider leaves its value alone'
   await app.click('#files [title="comb.scad"]');
   const sliders = `document.querySelectorAll('#parameters [type=range]')`;
   await app.until(`${sliders}.length === 20`);
-  const { right, top } = (await app.inPage(
-    `${sliders}[2].getBoundingClientRect().toJSON()`,
-  )) as DOMRect;
   const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
-  await debug('Emulation.setTouchEmulationEnabled', { enabled: true });
-  const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
-    debug('Input.dispatchTouchEvent', { type, touchPoints });
-  const at = { x: right - 20, y: top + 5 };
-  await touch('touchStart', at);
-  await app.until(`${sliders}[2].valueAsNumber > 60`); // at once, before the browser can know
-  for (const up of [20, 40, 60, 80]) await touch('touchMove', { ...at, y: at.y - up });
-  await touch('touchEnd');
+  await scrollFromSlider(app, debug, `${sliders}[2]`);
   await app.until(`document.querySelector('#parameters').scrollTop > 0`);
   await app.until(`${sliders}[2].valueAsNumber === 30`);
   expect(existsSync(join(folder, '.qiv/parameters/comb.scad.json'))).toBe(false);

@@ -6,6 +6,7 @@ import {
   createHomeFolder,
   debugPage,
   partsShown,
+  scrollFromSlider,
   startApp,
   windowSize,
 } from '../../../src/main/fixtures/driven-app.ts';
@@ -191,18 +192,8 @@ test('a finger that scrolls the joints of a lamp leaves them where they are', as
   const slider = `document.querySelector('.drive input')`;
   await app.until(`${slider} !== null`);
   await app.inPage(`document.querySelector('.tool').style.height = '5rem'`);
-  const { right, top } = (await app.inPage(
-    `${slider}.getBoundingClientRect().toJSON()`,
-  )) as DOMRect;
   const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
-  await debug('Emulation.setTouchEmulationEnabled', { enabled: true });
-  const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
-    debug('Input.dispatchTouchEvent', { type, touchPoints });
-  const at = { x: right - 20, y: top + 5 };
-  await touch('touchStart', at);
-  await app.until(`${slider}.valueAsNumber > 0`); // at once, before the browser can know
-  for (const up of [20, 40, 60]) await touch('touchMove', { ...at, y: at.y - up });
-  await touch('touchEnd');
+  await scrollFromSlider(app, debug, slider);
   await app.until(`document.querySelector('.tool').scrollTop > 0`);
   await app.until(`${slider}.valueAsNumber === 0`);
   await debug('Emulation.setTouchEmulationEnabled', { enabled: false });

@@ -64,3 +64,4 @@ export {
 } from './strict-json.ts';
 export { after, every, pause, waitAtMost } from './timers.ts';
 export { Topic, type TopicOptions, type Unsubscribe, type WaitOptions } from './topic.ts';
+export { unescapeXml } from './xml-text.ts';

@@ -1,3 +1,4 @@
+import { unescapeXml } from '@zorlen/core';
 import type { XMLParser } from 'fast-xml-parser';
 import { curvePoints } from '../geometry/curves.ts';
 import type { Point2 } from '../geometry/kernel.ts';
@@ -22,28 +23,9 @@ export async function loadSvgLibraries(): Promise<void> {
     ignoreAttributes: false,
     attributeNamePrefix: '',
     processEntities: false, // the parser's limits would refuse Illustrator's large drawings, whose styles are entities
-    attributeValueProcessor: (_name, text) => withPlainCharacters(text),
+    attributeValueProcessor: (_name, text) => unescapeXml(text),
   });
   libraries = { parser, svgpath };
-}
-
-const namedCharacters: Readonly<Record<string, string>> = {
-  amp: '&',
-  lt: '<',
-  gt: '>',
-  quot: '"',
-  apos: "'",
-};
-
-/** A layer's "Eyes &amp; mouth" is "Eyes & mouth", and "&#xA;" is a line break, which some programs write into paths. */
-function withPlainCharacters(text: string): string {
-  return text.replace(
-    /&(?:#x([\da-fA-F]{1,5})|#(\d{1,6})|(amp|lt|gt|quot|apos));/g,
-    (_reference, hex?: string, decimal?: string, name?: string) =>
-      name === undefined
-        ? String.fromCodePoint(hex === undefined ? Number(decimal) : Number.parseInt(hex, 16))
-        : namedCharacters[name]!,
-  );
 }
 
 type Attributes = Readonly<Record<string, string>>;

@@ -1,3 +1,4 @@
+import { unescapeXml } from '@zorlen/core';
 import { TextScanner } from './text-scanner.ts';
 
 const SPACE = 32;
@@ -158,23 +159,4 @@ export class XmlTag {
     this.#lastName = name;
     return at;
   }
-}
-
-const entities: Readonly<Record<string, string>> = {
-  amp: '&',
-  lt: '<',
-  gt: '>',
-  quot: '"',
-  apos: "'",
-};
-
-function unescapeXml(text: string): string {
-  return text.replace(
-    /&(?:#(\d+)|#x([\da-f]+)|(amp|lt|gt|quot|apos));/gi,
-    (whole, decimal, hexadecimal, name) => {
-      if (name) return entities[name.toLowerCase()]!;
-      const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16);
-      return code <= 0x10ffff ? String.fromCodePoint(code) : whole;
-    },
-  );
 }
