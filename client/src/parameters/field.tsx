@@ -233,7 +233,7 @@ function Slider({ field, state, range, value }: SliderProps) {
       onPointerCancel={({ currentTarget }) => {
         currentTarget.valueAsNumber = before.current;
         state.preview(field, before.current);
-        state.giveUpTyping();
+        state.leave(field);
       }}
       onInput={({ currentTarget }) => state.preview(field, currentTarget.valueAsNumber)}
       onChange={({ currentTarget }) => void state.choose(field, currentTarget.valueAsNumber)}

@@ -110,11 +110,12 @@ test.each(trialSeeds(1, 2, 3, 4))(
     const { state, told } = new SavedModel(await manifestFor(pick(['plovanite', 'zoo'])));
     const fields = () => fieldsOf(state);
     const shown = () => fields().map(({ value, input }) => [value, 'unit' in input && input.unit]);
+    const isTyping = () => state.drafts.value.values().some(({ isLeft }) => !isLeft);
     let undos: { readonly group: string; readonly before: unknown }[] = [];
     const change = (edit: () => Promise<void>) => {
       const [group, before] = [state.activeGroup.value, shown()];
       void edit();
-      if (state.drafts.value.size === 0) undos.push({ group, before });
+      if (!isTyping()) undos.push({ group, before });
       else expect(shown()).toEqual(before);
     };
 
@@ -164,10 +165,10 @@ test.each(trialSeeds(1, 2, 3, 4))(
       },
       undoes() {
         const before = shown();
-        const isTyping = state.drafts.value.size > 0;
+        const wasTyping = isTyping();
         void state.undo();
         const last = undos.findLastIndex(({ group }) => group === state.activeGroup.value);
-        const [undone] = isTyping || last === -1 ? [] : undos.splice(last, 1);
+        const [undone] = wasTyping || last === -1 ? [] : undos.splice(last, 1);
         expect(shown()).toEqual(undone?.before ?? before);
       },
     } satisfies Record<string, () => void>;

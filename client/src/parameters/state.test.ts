@@ -182,6 +182,32 @@ test('to choose a unit beside a length changes how it is shown, unless the langu
   expect(kcl.field().input).toMatchObject({ unit: '[in_i]', inputUnit: undefined });
 });
 
+test('a refused value stays to be seen while others are changed, until its own field has another value', async () => {
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  const number = { type: 'double' };
+  state.showManifest(await manifestOf({ width: number, depth: number }, { width: 47, depth: 30 }));
+  const field = (index: number) => state.form.value[index] as FormField;
+  const refused = () => state.drafts.value.get('/width')?.text;
+  const refuse = () => state.submit(field(0), '51.7*1.1');
+  await refuse();
+  state.type(field(1), '3');
+  await state.submit(field(1), '35');
+  await state.choose(field(1), 40);
+  expect([refused(), field(1).value]).toEqual(['51.7*1.1', 40]);
+  await state.undo();
+  expect([refused(), field(1).value]).toEqual(['51.7*1.1', 35]);
+
+  await state.submit(field(0), '57');
+  expect([refused(), field(0).value]).toEqual([undefined, 57]);
+  await refuse();
+  await state.undo();
+  expect([refused(), field(0).value]).toEqual([undefined, 57]);
+
+  await refuse();
+  state.showRecord({ activeGroup: 'default', groups: { default: { values: { width: 60 } } } });
+  expect(refused()).toBeUndefined();
+});
+
 test('of two values that can’t be saved, the field goes on showing the later one', async () => {
   const { state, field } = await openField({}, 120, { keep: async () => 'The disk is full.' });
   await Promise.all([state.submit(field(), '5'), state.submit(field(), '6')]);

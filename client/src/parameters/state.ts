@@ -1,9 +1,11 @@
 import {
   codeOf,
   deepFreeze,
+  isEqual,
   isPlainRecord,
   layOver,
   parsePointer,
+  resolvePointer,
   type JsonObject,
   type JsonValue,
 } from '@zorlen/core';
@@ -47,6 +49,8 @@ export interface Draft {
   readonly problem?: string;
   /** Whether the value is a good one, and only the record of values couldn't be written. */
   readonly isUnsaved?: boolean;
+  /** Whether the person has gone on to another field since. */
+  readonly isLeft?: boolean;
 }
 
 type Drafts = ReadonlyMap<FormField['pointer'], Draft>;
@@ -124,14 +128,34 @@ export class ParameterState {
     const isMended = record && !this.#isRecordReadable;
     const isOfOtherGroup = record && record.activeGroup !== this.activeGroup.value;
     this.#isRecordReadable = record !== undefined;
-    this.#record.value = record ?? defaultParameterRecord;
+    this.#putIntoForce(record ?? defaultParameterRecord);
     if (isMended) this.#keepDrafts(([, { isUnsaved }]) => !isUnsaved);
     if (isOfOtherGroup) this.#refuseTyping();
   }
 
-  /** What was refused in other fields is given up. */
   type({ pointer }: FormField, text: string): void {
-    this.drafts.value = new Map([[pointer, { text }]]);
+    this.#turnTo(pointer, { text });
+  }
+
+  /** What was refused in other fields stays there, so that nobody takes the values in force for theirs. */
+  #turnTo(pointer: FormField['pointer'], draft?: Draft): void {
+    const refused = this.drafts.value
+      .entries()
+      .filter(([other, { problem }]) => other !== pointer && problem !== undefined)
+      .map(([other, left]) => [other, { ...left, isLeft: true }] as const);
+    this.drafts.value = new Map([...refused, ...(draft ? [[pointer, draft] as const] : [])]);
+  }
+
+  /** What was refused in a field is over once the field has got another value, as by an agent. */
+  #putIntoForce(record: ParameterRecord): void {
+    const { values: before } = this;
+    this.#record.value = record;
+    const { values } = this;
+    const isSame = (pointer: string) =>
+      isEqual(resolvePointer(before, pointer), resolvePointer(values, pointer));
+    this.#keepDrafts(
+      ([pointer, { problem, isUnsaved = false }]) => !problem || isUnsaved || isSame(pointer),
+    );
   }
 
   /** Ends the typing in a field that was left as it had been. */
@@ -161,7 +185,7 @@ export class ParameterState {
   async submit(field: FormField, text: string): Promise<void> {
     if (field.group !== this.activeGroup.value) return; // browsers still submit a text whose field has gone
     const edit = readEdit(field, text, { hasMillimetres: this.#hasMillimetres });
-    if ('problem' in edit) this.drafts.value = new Map([[field.pointer, { text, ...edit }]]);
+    if ('problem' in edit) this.#turnTo(field.pointer, { text, ...edit });
     else await this.#edit({ ...edit, pointer: field.pointer }, text, limitUnitOf(field));
   }
 
@@ -186,8 +210,9 @@ export class ParameterState {
       this.#inputUnits.value = new Map(this.#inputUnits.value).set(pointer, unit);
       this.#options.inputUnits?.keep(this.#inputUnits.value);
     }
-    if (input.unit === modelUnit) this.giveUpTyping();
-    else await this.#changeAll([{ kind: 'source-unit', group, pointer, unit: modelUnit }]);
+    this.#turnTo(pointer);
+    if (input.unit !== modelUnit)
+      await this.#changeAll([{ kind: 'source-unit', group, pointer, unit: modelUnit }]);
   }
 
   /** KCL files choose their unit. */
@@ -197,7 +222,7 @@ export class ParameterState {
 
   /** Shows the model with a value for a moment. */
   preview({ pointer }: FormField, value: number): void {
-    this.drafts.value = new Map([[pointer, { passing: value }]]);
+    this.#turnTo(pointer, { passing: value });
     const { activeGroup: group } = this.#record.value;
     const change = this.#plan({ kind: 'native-value', pointer, value, group });
     if (!('problem' in change)) this.#options.preview(change.values);
@@ -211,6 +236,7 @@ export class ParameterState {
   async followModel({ pointer }: FormEntry): Promise<void> {
     const { value: group } = this.activeGroup;
     const { values: base } = groupInForce(this.#record.value);
+    this.#turnTo(pointer);
     const values = without(base, parsePointer(pointer)!);
     await this.#changeAll([{ kind: 'replace-group-values', group, values, base }], true);
   }
@@ -254,7 +280,9 @@ export class ParameterState {
 
   /** Takes back what is being typed, or else the last change of the values that are in force. */
   async undo(): Promise<void> {
-    if (this.drafts.value.size > 0) return this.giveUpTyping();
+    const isLeft = ({ isLeft = false }: Draft) => isLeft;
+    if (!this.drafts.value.values().every(isLeft))
+      return this.#keepDrafts(([, draft]) => isLeft(draft));
     const last = this.#undos.findLastIndex(({ group }) => group === this.activeGroup.value);
     if (last === -1) return;
     const [undo] = this.#undos.splice(last, 1);
@@ -265,12 +293,11 @@ export class ParameterState {
     const { pointer } = edit;
     const { activeGroup: group } = this.#record.value;
     const draft = text === undefined ? {} : { text };
-    this.giveUpTyping();
+    this.#turnTo(pointer);
     const change = this.#plan({ ...edit, group });
     if ('problem' in change) {
       const problem = limitUnit ? `In ${limitUnit}: ${change.problem}` : change.problem;
-      this.drafts.value = new Map([[pointer, { ...draft, problem }]]);
-      return;
+      return this.#turnTo(pointer, { ...draft, problem });
     }
     this.#lastEdits.set(pointer, change);
     const problem = await this.#apply(change);
@@ -288,7 +315,7 @@ export class ParameterState {
     operations: readonly ParameterOperation[],
     areUndoable = operations.every(({ kind }) => undoable.has(kind)),
   ): Promise<void> {
-    this.giveUpTyping();
+    if (operations.some(({ kind }) => kind.endsWith('-group'))) this.giveUpTyping();
     const saves: Promise<string | undefined>[] = [];
     for (const operation of operations) {
       const change = this.#plan(operation);
@@ -322,7 +349,7 @@ export class ParameterState {
     isUndoable = true,
   ): Promise<string | undefined> {
     if (isUndoable) this.#undos.push(this.#undoOf(operation, record));
-    this.#record.value = record; // the next edit may come before this one is kept
+    this.#putIntoForce(record); // the next edit may come before this one is kept
     const problem = await this.#options.keep(operation, values);
     const { kind, group } = operation;
     if (kind === 'create-group') this.#groupProblems.set(group, problem);
