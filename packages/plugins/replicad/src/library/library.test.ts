@@ -121,6 +121,19 @@ test('a slot, a pocket and a hole whose size is 0 leave a part as it is', () => 
   expect(() => tools.pocket().fillet(1)).toThrow('no edge was selected');
 });
 
+test('a bore whose wall is thicker than its tube is refused, and no hole of another size', () => {
+  const inside = 4 - 6;
+  const bores = {
+    circle: () => drawCircle(inside),
+    'sketched circle': () => library.sketchCircle(inside),
+    cylinder: () => makeCylinder(inside, 5),
+    box: () => makeBaseBox(inside, 10, 5),
+    'sketched rectangle': () => library.sketchRectangle(10, inside),
+  };
+  for (const [name, bore] of Object.entries(bores)) expect(bore, name).toThrow(/below 0, .* -2 /);
+  expect(measureVolume(makeBaseBox(4, 10, -5))).toBeCloseTo(200);
+});
+
 test('a cylinder with a height below 0 leads the other way', () => {
   for (const direction of ['Z' as const, new library.Vector([0, 0, 2]), undefined]) {
     const bore = makeCylinder(2, -5, [0, 0, 10], direction);

@@ -16,13 +16,24 @@ const functions = {
   sketchCircle: 1,
   sketchRectangle: 2,
 } as const;
-/** They draw something else where a size is below 0. */
-const rectangles = [
-  'drawRectangle',
-  'drawRoundedRectangle',
-  'roundedRectangleBlueprint',
-  'sketchRoundedRectangle',
-] as const;
+const [rectangle, circle] = [
+  ['A rectangle', 'size', 2] as const,
+  ['A circle', 'radius', 1] as const,
+];
+/** What they draw, and how many of its sizes can't be below 0: they would fail without a reason, or draw something else. */
+const unsigned = {
+  drawCircle: circle,
+  drawEllipse: ['An ellipse', 'radius', 2],
+  drawRectangle: rectangle,
+  drawRoundedRectangle: rectangle,
+  makeBaseBox: ['A box', 'length or width', 2], // with a height below 0, it hangs from its plane
+  makeCylinder: ['A cylinder', 'radius', 1],
+  makeSphere: ['A sphere', 'radius', 1],
+  roundedRectangleBlueprint: rectangle,
+  sketchCircle: circle,
+  sketchRectangle: rectangle,
+  sketchRoundedRectangle: rectangle,
+} as const;
 const methods = {
   chamfer: 1,
   closeWithCustomCorner: 1,
@@ -56,7 +67,12 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
   const makeBox = withNumbers(library.makeBox, 2) as typeof library.makeBox;
   const drawing: ReplicadLibrary = {
     ...library,
-    ...Object.fromEntries(rectangles.map((name) => [name, refuseInsideOut(library[name])])),
+    ...Object.fromEntries(
+      Object.entries(unsigned).map(([name, sizes]) => [
+        name,
+        refuseInsideOut(library[name as keyof typeof unsigned], sizes),
+      ]),
+    ),
   };
   return {
     ...drawing,
@@ -75,14 +91,17 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
   };
 }
 
-/** The inside of a box has such sizes when its walls are thicker than the box. The library draws a line or another shape. */
-function refuseInsideOut(draw: Sized): Sized {
+/** The inside of a box or a tube has sizes below 0 when the walls are thicker than there is room for. */
+function refuseInsideOut(
+  draw: Sized,
+  [shape, measure, count]: (typeof unsigned)[keyof typeof unsigned],
+): Sized {
   return (...args) => {
-    const sizes = args.slice(0, 2).map(Number);
+    const sizes = args.slice(0, count).map(Number);
     // 0.3 - 3 * 0.1 is 0 for people, and a little less for computers.
     if (sizes.some((size) => size < -1e-9)) {
       const told = sizes.map((size) => Number(size.toPrecision(6))).join(' × ');
-      throw new Error(`A rectangle can't have a size below 0, but this one is ${told} mm.`);
+      throw new Error(`${shape} can't have a ${measure} below 0, but this one is ${told} mm.`);
     }
     return draw(...args);
   };
