@@ -198,7 +198,11 @@ function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput
   if (ownStep)
     return { ...number, slider: { min: firstMultiple(min, ownStep), max, step: ownStep } };
   const fineStep = 10 ** Math.round(Math.log10((max - min) / 100)); // 0.1, 1, 10 and so on
-  return { ...number, slider: { min, max, step: Math.max(step ?? 0, fineStep) } };
+  // Whole numbers without a unit mostly count something, such as teeth: a slider offers no 16.3 of them.
+  const isCount =
+    !unit && !toldUnit && max - min > 1 && [min, max, schema['default']].every(Number.isInteger);
+  const leastStep = step ?? (isCount ? 1 : 0);
+  return { ...number, slider: { min, max, step: Math.max(leastStep, fineStep) } };
 }
 
 /** Sliders count their steps from the lower limit, and models count them from 0. */

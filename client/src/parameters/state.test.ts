@@ -68,6 +68,22 @@ test.each(trialSeeds(1, 2, 3))(
   },
 );
 
+test.each([
+  ['teeth', 17, 8, 24, 1],
+  ['wall', 2, 1, 10, 0.1],
+  ['bend', 2.5, 1, 10, 0.1],
+  ['opacity', 1, 0, 1, 0.01],
+])(
+  'the slider of %s = %d from %d to %d moves by %d',
+  async (name, value, minimum, maximum, step) => {
+    const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+    const schema = { type: 'double', default: value, minimum, maximum };
+    state.showManifest(await manifestOf({ [name]: schema }, { [name]: value }));
+    const { input } = state.form.value[0] as FormField;
+    expect(input).toMatchObject({ slider: { step } });
+  },
+);
+
 test('a length in another unit goes to the nearest value that the model takes', async () => {
   const { state, field, after } = await openField(
     { minimum: 20, maximum: 300, multipleOf: 1 },
