@@ -5,7 +5,7 @@ import type { SourceRevision, TranscodeResult } from '@zorlen/runtime';
 import type { RuntimeClientEvents, TranscodeInput } from '@zorlen/runtime/client';
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { untilCalm } from '../editor/typing.ts';
-import { showNotice } from '../notice/state.ts';
+import { showForNow, showNotice } from '../notice/state.ts';
 import type { FormField } from '../parameters/form.ts';
 import type { InputUnits } from '../parameters/input-units.ts';
 import { ModelValues } from '../parameters/model-values.ts';
@@ -88,7 +88,7 @@ export class OpenModel implements ModelListener {
     this.#saved = saved;
     this.#kept = kept;
     this.parameters = new ParameterState({
-      notify: showNotice,
+      notify: showForNow,
       preview: (values) => builder.preview(values),
       keep: (operation, values) => this.#keepParameters(operation, values),
       inputUnits: saved?.inputUnits,

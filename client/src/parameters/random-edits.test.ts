@@ -42,7 +42,10 @@ class SavedModel {
     this.state = new ParameterState({
       preview() {},
       keep: (operation) => this.#keep(operation),
-      notify: (message) => this.told.push(message),
+      notify: (message) => {
+        this.told.push(message);
+        return () => {};
+      },
     });
     this.state.showManifest(manifest);
   }

@@ -231,6 +231,25 @@ test('of two values that can’t be saved, the field goes on showing the later o
   expect(state.drafts.value.get('/width')).toMatchObject(unsaved);
 });
 
+test('that a change has failed is told until another one is saved', async () => {
+  let told = '';
+  let problem: string | undefined = 'The disk is full.';
+  const state = new ParameterState({
+    preview() {},
+    keep: async () => problem,
+    notify(message) {
+      told = message;
+      return () => (told = '');
+    },
+  });
+  state.showManifest(await manifestOf({ width: { type: 'double' } }, { width: 47 }));
+  await state.reset();
+  expect(told).toBe('The parameters weren’t changed. The disk is full.');
+  problem = undefined;
+  await state.submit(state.form.value[0] as FormField, '50');
+  expect(told).toBe('');
+});
+
 test('a new group begins with what is in force, though other saved values no longer fit the model', async () => {
   const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
   const sizes = { type: 'array', items: { type: 'double' }, minItems: 3, maxItems: 3 };

@@ -34,8 +34,8 @@ export interface ParameterStateOptions {
   preview(values: JsonObject): void;
   /** Keeps the change that leads to these values. Answers with the reason why it isn't kept, or with nothing. */
   keep(operation: ParameterOperation, values: JsonObject): Promise<string | undefined>;
-  /** Tells the person what has no place beside a field. */
-  notify(message: string): void;
+  /** Tells the person what has no place beside a field. The returned function takes it back. */
+  notify(message: string): () => void;
   /** Where the units are kept in which the person sees and types lengths. Without it, they last as long as this. */
   readonly inputUnits?: InputUnits | undefined;
 }
@@ -81,6 +81,7 @@ export class ParameterState {
   #undos: ParameterOperation[] = [];
   /** What was put into force last in each field. */
   readonly #lastEdits = new Map<FormField['pointer'], Change>();
+  #withdrawNotice: (() => void) | undefined;
   /** Why new groups couldn't be saved. What was changed in them meanwhile fails for the same reason. */
   readonly #groupProblems = new Map<string, string | undefined>();
 
@@ -330,7 +331,7 @@ export class ParameterState {
   }
 
   #tell(problem: string): void {
-    this.#options.notify(`The parameters weren’t changed. ${problem}`);
+    this.#withdrawNotice = this.#options.notify(`The parameters weren’t changed. ${problem}`);
   }
 
   #plan(operation: ParameterOperation): Change | { readonly problem: string } {
@@ -351,6 +352,7 @@ export class ParameterState {
     if (isUndoable) this.#undos.push(this.#undoOf(operation, record));
     this.#putIntoForce(record); // the next edit may come before this one is kept
     const problem = await this.#options.keep(operation, values);
+    if (problem === undefined) this.#withdrawNotice?.();
     const { kind, group } = operation;
     if (kind === 'create-group') this.#groupProblems.set(group, problem);
     if (kind === 'rename-group') this.#groupProblems.set(operation.nextGroup, problem);
