@@ -195,16 +195,6 @@ test('whoever mistypes the ending of a new model is told, and led to its shape',
   await app.until(`document.querySelector('#notice').textContent === ''`);
 });
 
-test('what is told of a drawing goes when another file is opened', async () => {
-  const { app, folder } = await openOtherProject();
-  writeFileSync(join(folder, 'cat.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>');
-  writeFileSync(join(folder, 'cat.scad'), 'cube(4);');
-  await openToStay(app, 'cat.svg');
-  await app.until(`document.querySelector('#notice').textContent.includes('import("cat.svg")')`);
-  await openToStay(app, 'cat.scad');
-  await app.until(`document.querySelector('#notice').textContent === ''`);
-});
-
 test('a library without shapes leaves the view to the text that uses it', async () => {
   const { app, folder } = await openOtherProject();
   writeFileSync(join(folder, 'screws.scad'), 'module screw() cylinder(h = 9);');

@@ -10,7 +10,7 @@ import { isModelName, isSurelyModelName } from '../model/model-names.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges, type PictureChanges } from '../model/picture-changes.ts';
 import { ProjectModels } from '../model/project-models.ts';
-import { showForNow, showNotice } from '../notice/state.ts';
+import { showNotice } from '../notice/state.ts';
 import { isProgram } from '../program/names.ts';
 import { addExample, firstExample } from '../project/example.ts';
 import { mayExportModel } from '../project/may-export-model.ts';
@@ -77,8 +77,6 @@ export class Workspace {
   #isOpen = false;
   /** The path of the file that was opened last, or whose tab was chosen since. */
   #latest: string | undefined;
-  /** What was said last of an opened file. It goes once the person looks at another one. */
-  #told: { readonly path: string; withdraw(): void } | undefined;
   /** The path of a text that the person has turned to, until it is clear which view belongs to it. */
   readonly #turnedTo = signal<string | undefined>(undefined);
   /** Whether each text that was looked at is still to become a model: it was made just now, or was empty then. */
@@ -159,7 +157,7 @@ export class Workspace {
   openFile(path: string, options: OpenFileOptions = {}): void {
     this.#openText(path, options);
     const wayOn = wayToShape(path);
-    if (wayOn) this.#told = { path, withdraw: showForNow(wayOn) };
+    if (wayOn) showNotice(wayOn);
     if (!options.isNew) void this.#showIfModel(path); // a new one is shown once its text is there
   }
 
@@ -297,7 +295,6 @@ export class Workspace {
   #noteActive(tab: LayoutTab | undefined): void {
     if (tab?.kind === 'file') {
       this.shownFile.value = tab.path;
-      if (tab.path !== this.#told?.path) this.#told?.withdraw();
       setTimeout(() => this.#noteTurn()); // a click on a tab first activates the one in front of its group
     }
     if (tab && isView(tab)) this.#activeView.value = tab;
