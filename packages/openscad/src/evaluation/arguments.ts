@@ -42,12 +42,13 @@ export type Matching = readonly (Compiled | undefined)[];
 
 /**
  * Named arguments take their parameters, also from those before them, and the others follow in order. Of a parameter
- * that is listed twice, the last one gets the named argument.
+ * that is listed twice, the last one gets the named argument. Only the first parameters take unnamed ones.
  */
 export function matchArguments(
   { list, special }: CompiledArguments,
   parameters: readonly string[],
   report: Run['report'],
+  unnamed = parameters.length,
 ): Matching {
   const matching: (Compiled | undefined)[] = parameters.map(() => undefined);
   const named = new Set<string | undefined>();
@@ -61,7 +62,7 @@ export function matchArguments(
       continue;
     }
     while (named.has(parameters[next])) next += 1;
-    if (next >= parameters.length) {
+    if (next >= unnamed) {
       report.warn('There are more arguments than parameters.', at);
       continue;
     }

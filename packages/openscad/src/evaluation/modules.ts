@@ -110,12 +110,12 @@ function compileModelCall(
 
 function compileBuiltInCall(
   name: string,
-  { parameters, make }: BuiltInModule,
+  { parameters, unnamed, make }: BuiltInModule,
   { args, children, run }: CallSite,
 ): Maker {
   let matching: Matching | undefined;
   return (caller) => {
-    matching ??= matchArguments(args, parameters, run.report);
+    matching ??= matchArguments(args, parameters, run.report, unnamed);
     const dynamics = withSpecialArguments(args, caller);
     const values: Record<string, Value> = {};
     for (const [index, parameter] of parameters.entries()) {

@@ -47,7 +47,7 @@ export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {
       );
     },
   },
-  offset: { parameters: ['r', 'delta', 'chamfer'], make: makeOffset },
+  offset: { parameters: ['r', 'delta', 'chamfer'], unnamed: 1, make: makeOffset },
   fill: {
     parameters: [],
     make(request) {

@@ -44,6 +44,7 @@ export const flatModules: Readonly<Record<string, BuiltInModule>> = {
 
   circle: {
     parameters: ['r', 'd'],
+    unnamed: 1,
     make(request) {
       const given = radiusAt(request, 'r', 'd') ?? 1;
       warnOfImpossible(request, [given]);

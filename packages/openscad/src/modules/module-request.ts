@@ -10,6 +10,8 @@ import type { Value } from '../values/values.ts';
 export interface BuiltInModule {
   /** The names of the parameters, in the order in which arguments without a name are taken. */
   readonly parameters: readonly string[];
+  /** How many of them take such arguments, if not all. */
+  readonly unnamed?: number;
   make(request: ModuleRequest): Shape | undefined;
 }
 

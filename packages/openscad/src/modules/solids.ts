@@ -38,6 +38,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
 
   sphere: {
     parameters: ['r', 'd'],
+    unnamed: 1,
     make(request) {
       const radius = radiusAt(request, 'r', 'd') ?? 1;
       warnOfImpossible(request, [radius]);
@@ -52,6 +53,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
 
   cylinder: {
     parameters: ['h', 'r1', 'r2', 'center', 'r', 'd', 'd1', 'd2'],
+    unnamed: 4,
     make(request) {
       const height = lengthAt(request, 'h') ?? 1;
       const both = radiusAt(request, 'r', 'd');

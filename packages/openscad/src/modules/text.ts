@@ -7,6 +7,7 @@ import { outlineFrom } from './flat-shapes.ts';
 export const textModules: Readonly<Record<string, BuiltInModule>> = {
   text: {
     parameters: textParameters,
+    unnamed: 3,
     make(request) {
       const font = findFont(request, request.run.fonts);
       const given = readTextLayout(request);
