@@ -123,6 +123,7 @@ export function fillParameters(
   matching: Matching,
   { names, slots, initial, isWritten, isRepeated }: CompiledParameters,
   caller: Scope,
+  dynamics = caller.dynamics,
 ): void {
   let definition: Scope | undefined;
   for (let index = 0; index < names.length; index += 1) {
@@ -135,7 +136,7 @@ export function fillParameters(
     } else if (isWritten[index]) {
       value = otherwise!(caller);
     } else if (otherwise !== undefined) {
-      definition ??= new Scope(target.parent, 0, caller.dynamics, target.parent!.call);
+      definition ??= new Scope(target.parent, 0, dynamics, target.parent!.call);
       value = otherwise(definition);
     }
     target.values[slots[index]!] = value;

@@ -243,6 +243,18 @@ test('included files belong to the source, of used ones only functions and modul
   expect(found).toEqual({ lines: ['9, 3'], fault: undefined });
 });
 
+test('a used file draws as round as it says, unless the model says so itself', async () => {
+  const files = {
+    'wheel.scad': 'use <hub.scad>\n$fn = 48; module wheel(n = $fn) { echo(n, $fn); hub(); }',
+    'hub.scad': 'module hub() echo($fn);',
+  };
+  const calls = 'use <wheel.scad>\nuse <hub.scad>\nwheel(); hub();';
+  const { lines } = await run(`${calls} wheel($fn = 7);`, { files });
+  expect(lines).toEqual(['48, 48', '48', '0', '48, 7', '7']);
+  const own = await run(`$fn = 9; ${calls}`, { files });
+  expect(own.lines).toEqual(['9, 9', '9', '9']);
+});
+
 test('functions may call themselves a million times where that is their last step', async () => {
   const { lines } = await run(`
     function sum(n, all = 0) = n == 0 ? all : let (m = n - 1) sum(m, all + n);

@@ -14,7 +14,7 @@ import {
 } from './arguments.ts';
 import { controlModules } from './control-modules.ts';
 import type { Run } from './run.ts';
-import { callEntry, findSpecial, Names, outerScope, Scope } from './scope.ts';
+import { callEntry, findSpecial, Names, outerScope, Scope, type UsedFile } from './scope.ts';
 import type { Block, Maker } from './statements.ts';
 import { keepOneDimension } from './one-dimension.ts';
 
@@ -61,7 +61,7 @@ export function compileInstantiation(statement: Instantiation, names: Names, run
   }
   for (const file of root.used) {
     const known = file.names.modules.get(name);
-    if (known) return compileModelCall(known, () => file.scope(), site);
+    if (known) return compileModelCall(known, () => file.scope(), site, file);
   }
   if (Object.hasOwn(builtInModules, name)) {
     return compileBuiltInCall(name, builtInModules[name]!, site);
@@ -82,6 +82,7 @@ function compileModelCall(
   called: ModelModule,
   homeOf: (scope: Scope) => Scope,
   { args, children, run }: CallSite,
+  file?: UsedFile,
 ): Maker {
   const { name } = called.definition;
   const { report } = run;
@@ -93,14 +94,15 @@ function compileModelCall(
     const { parameters, body } = called.code;
     run.lastCall = args.at;
     matching ??= matchArguments(args, parameters.names, report);
-    const outer = { name: callEntry, value: name, outer: caller.dynamics };
+    const dynamics = file ? file.dynamicsFor(caller) : caller.dynamics;
+    const outer = { name: callEntry, value: name, outer: dynamics };
     const scope = new Scope(
       homeOf(caller),
       body.names.variables.size,
       withSpecialArguments(args, caller, outer),
       { children, scope: caller },
     );
-    fillParameters(scope, matching, parameters, caller);
+    fillParameters(scope, matching, parameters, caller, dynamics);
     body.assign(scope);
     const shapes = keepOneDimension(body.makeAll(scope), run, args.at);
     report.entryCall = entryCall;

@@ -59,7 +59,7 @@ export function findSpecial(
   return findDynamic(dynamics, name) ?? findDynamic(rootOf(scope).dynamics, name);
 }
 
-function findDynamic(dynamics: Dynamics | undefined, name: string): Dynamics | undefined {
+export function findDynamic(dynamics: Dynamics | undefined, name: string): Dynamics | undefined {
   let entry = dynamics;
   while (entry !== undefined && entry.name !== name) entry = entry.outer;
   return entry;
@@ -107,6 +107,8 @@ export interface UsedFile {
   readonly names: Names;
   /** Runs the file's assignments at the first call of something in it. */
   scope(): Scope;
+  /** Modules that are called in the file see these special variables. */
+  dynamicsFor(caller: Scope): Dynamics | undefined;
 }
 
 /** The scope that many blocks further out. */

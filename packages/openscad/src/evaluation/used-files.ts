@@ -2,7 +2,7 @@ import { messageOf } from '@zorlen/core';
 import { describeMissingFile, fontFile } from '../files/references.ts';
 import type { Statement } from '../language/syntax.ts';
 import type { Run } from './run.ts';
-import { Names, type Scope, type UsedFile } from './scope.ts';
+import { findDynamic, Names, type Dynamics, type Scope, type UsedFile } from './scope.ts';
 import { Block } from './statements.ts';
 
 type FileStatement = Extract<Statement, { kind: 'include' | 'use' }>;
@@ -50,11 +50,27 @@ export class UsedFiles {
     const used: UsedFile = {
       names,
       scope: () => (scope ??= block!.open(undefined, this.#run.dynamics)),
+      dynamicsFor: ({ dynamics }) => this.#withOwnSpecials(used.scope(), dynamics),
     };
     this.#used.set(file.path, used); // first: files may use each other
     const definitions = file.statements.filter(({ kind }) => kind !== 'instantiation');
     block = new Block(definitions, names, this.#run);
     return used;
+  }
+
+  /**
+   * Where the model sets no `$fn`, a file that it uses goes by its own, as in OpenSCAD 2021.01. Later versions leave the
+   * holes of such parts with a few sides.
+   */
+  #withOwnSpecials(file: Scope, callers: Dynamics | undefined): Dynamics | undefined {
+    const { dynamics: initial } = this.#run;
+    let dynamics = callers;
+    for (let own = file.dynamics; own && own !== initial; own = own.outer) {
+      const { name, value } = own;
+      const isOpen = findDynamic(callers, name) === findDynamic(initial, name);
+      if (isOpen) dynamics = { name, value, outer: dynamics };
+    }
+    return dynamics;
   }
 
   /** Adds the font to those that texts may name from here on. */
