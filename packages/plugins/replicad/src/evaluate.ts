@@ -84,7 +84,9 @@ async function buildModel(
     const result = await createGeometry(exports, { parameters, signal, formatError }, context);
     return { code, result };
   } catch (error) {
-    throw new ReplicadBuildError([formatError(error)], { cause: error });
+    // What the model was warned of before may be the cause: a flat disc has no upper edge to round.
+    const issues = [formatError(error), ...createWarnings(formatError)];
+    throw new ReplicadBuildError(issues, { cause: error });
   }
 }
 
@@ -113,22 +115,27 @@ async function createGeometry(
   });
   const { issues: mechanismIssues, ...mechanism } = await untilAborted(reading, signal);
   const solids: MeasuredSolids = new Map();
+  const warnings = createWarnings(formatError);
   // Only geometric tests need these names, so the model is shown without one.
-  const warnings: KernelIssue[] = [];
   const onMissing = (message: string) => void warnings.push(createModelWarning(kernelId, message));
-  const places = new Set<string>();
-  for (const warning of listWarnings()) {
-    const { message, location } = formatError(warning);
-    const place = JSON.stringify(location ?? message);
-    if (places.has(place)) continue; // a loop may have hundreds, and the first one tells enough
-    places.add(place);
-    warnings.push({ ...createModelWarning(kernelId, message), ...(location && { location }) });
-  }
   const handle = context.epochs.adopt({
     shapes: shapes.map((config) => resolveEntryInterfaces(config, context, solids, onMissing)),
     ...mechanism,
   });
   return { handle, ...offersFor(handle), issues: [...issues, ...warnings, ...mechanismIssues] };
+}
+
+function createWarnings(formatError: GeometryRequest['formatError']): KernelIssue[] {
+  const warnings = new Map<string, KernelIssue>();
+  for (const warning of listWarnings()) {
+    const { message, location } = formatError(warning);
+    // A loop may have hundreds at one place, and the first one tells enough.
+    warnings.getOrInsert(JSON.stringify(location ?? message), {
+      ...createModelWarning(kernelId, message),
+      ...(location && { location }),
+    });
+  }
+  return [...warnings.values()];
 }
 
 type ModelFunction = (...args: readonly object[]) => unknown;

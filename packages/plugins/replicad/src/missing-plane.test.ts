@@ -2,16 +2,19 @@ import { startKernel } from '@zorlen/module-vm/testing';
 import { expect, test } from 'vitest';
 import { replicad } from './index.ts';
 
-test.for(['drawRoundedRectangle(60, 40, 5).extrude(5)', 'outline.revolve()'])(
-  '%s leads to the plane that is missing',
-  async (code) => {
-    const { evaluate } = await startKernel(replicad(), {
-      'a.ts': `
-        import { drawCircle, drawRoundedRectangle } from 'replicad';
-        const outline = drawCircle(5);
-        export default () => ${code};`,
-    });
-    const message = expect.stringMatching(/ is not a function\. .*"\.sketchOnPlane\(\)\.\w+\(…\)"/);
-    await expect(evaluate('a.ts')).rejects.toMatchObject({ issues: [{ message }] });
-  },
-);
+test.for([
+  ['drawRoundedRectangle(60, 40, 5).extrude(5)', '.sketchOnPlane().extrude(…)'],
+  ['outline.revolve()', ".sketchOnPlane('XZ').revolve(…)"],
+  ['draw().hLine(5).vLine(5).sketchOnPlane()', '.close()'],
+] as const)('%s leads to %s', async ([code, step]) => {
+  const { evaluate } = await startKernel(replicad(), {
+    'a.ts': `
+      import { draw, drawCircle, drawRoundedRectangle } from 'replicad';
+      const outline = drawCircle(5);
+      export default () => ${code};`,
+  });
+  await expect(evaluate('a.ts')).rejects.toMatchObject({
+    issues: [{ message: expect.stringContaining(` is not a function. `) }],
+    message: expect.stringContaining(`"${step}"`),
+  });
+});

@@ -8,6 +8,7 @@ import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
 import { measureOnlyNearby } from './elements-nearby.ts';
 import { refuseFlatTools } from './flat-tools.ts';
+import { warnOfFlatTurns } from './flat-turns.ts';
 import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
@@ -51,6 +52,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   combineWithoutTraces(library);
   cutWithBlocks(library);
   refuseFlatTools(library);
+  warnOfFlatTurns(library);
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
