@@ -42,6 +42,17 @@ test.for([
   expect(endForgottenRun(job, entry, `2026-01-${now}.000Z`)?.run?.outcome).toBe(outcome);
 });
 
+test('a fed program that its machine lost with the connection is told as interrupted', () => {
+  const job = { machineId: 'm', state: 'started', run: { runId: 'r1', outcome: 'running' } };
+  const outcomeOf = (delivery: string) => {
+    const run = { runId: 'r1', state: 'unknown', delivery, progress: {} };
+    const entry = { machineId: 'm', snapshot: { run } } as unknown as MachineDirectoryEntry;
+    return observeJobRun(job as unknown as MachineJob, entry)?.run?.outcome;
+  };
+  expect(outcomeOf('streamed')).toBe('interrupted');
+  expect(outcomeOf('stored')).toBe('unknown');
+});
+
 test('a forgotten run that its machine takes up again after a power cut is told as running', () => {
   const run = { runId: 'r1', outcome: 'unknown', progress: {} };
   const job = { machineId: 'm', state: 'started', run } as unknown as MachineJob;

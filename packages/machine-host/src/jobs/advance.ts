@@ -149,7 +149,9 @@ export function endForgottenRun(
 const wasShown = ({ progress }: NonNullable<MachineJob['run']>) => progress !== undefined;
 
 function outcomeOf(run: MachineRun): NonNullable<MachineJob['run']>['outcome'] {
-  const { state } = run;
+  const { state, delivery } = run;
+  // Its driver may tell of the lost connection before the host does. The machine may still do the lines that it has.
+  if (state === 'unknown' && delivery === 'streamed') return 'interrupted';
   return isLiveRun(run) ? 'running' : (state as 'completed' | 'cancelled' | 'failed' | 'unknown');
 }
 
