@@ -1,4 +1,10 @@
-import { isClosedTriangleMesh } from '@zorlen/gltf';
+import {
+  isClosedTriangleMesh,
+  measureSurface,
+  mendTriangles,
+  separateCorners,
+  weldCorners,
+} from '@zorlen/gltf';
 import type { Modeling, Solid } from './modeling.ts';
 
 /** Every three vertices are a triangle, Z up and in millimetres. */
@@ -24,8 +30,30 @@ export function normalizeJscadShapeForRenderMesh(modeling: Modeling, solid: Soli
   const positions = positionsOf(polygons, factor);
   if (isClosedTriangleMesh([{ positions }])) return { positions, isClosed: true };
   const rest = positionsOf(withoutFolds(modeling, polygons), factor);
-  const isMended = rest.length < positions.length && isClosedTriangleMesh([{ positions: rest }]);
-  return { positions: isMended ? rest : positions, isClosed: isMended };
+  if (rest.length < positions.length && isClosedTriangleMesh([{ positions: rest }])) {
+    return { positions: rest, isClosed: true };
+  }
+  const filled = fillGaps(positions);
+  return filled
+    ? { positions: filled, isClosed: isClosedTriangleMesh([{ positions: filled }]) }
+    : { positions, isClosed: false };
+}
+
+const MOST_LACKING = 0.02; // of the area and of the volume: more is a fault of the model, which is told
+
+/**
+ * The triangles without the gaps of some Booleans, if that is all they lack. The library rounds each outline to a grid of
+ * its own. So the walls of outlines that have a hole in common don't quite meet once these are extruded and joined, and
+ * some of their faces are left out.
+ */
+function fillGaps(positions: Float32Array): Float32Array | undefined {
+  const mended = mendTriangles(positions);
+  if (!mended) return undefined;
+  const [before, after] = [measureSurface(weldCorners(positions)), measureSurface(mended)];
+  const areAlike = (['area', 'volume'] as const).every(
+    (size) => Math.abs(after[size] - before[size]) <= MOST_LACKING * after[size],
+  );
+  return areAlike ? separateCorners(mended) : undefined;
 }
 
 function positionsOf(triangles: Polygons, factor: number): Float32Array {

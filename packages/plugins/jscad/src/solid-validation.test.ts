@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { loadModeling, type Solid } from './modeling.ts';
+import { loadModeling, type Outline, type Solid } from './modeling.ts';
 import { normalizeJscadShapeForRenderMesh } from './solid-mesh.ts';
 import { jscadPartIssue } from './solid-validation.ts';
 
@@ -29,8 +29,16 @@ const foot = extrusions.extrudeLinear(
 );
 const rib = primitives.cuboid({ size: [12, 30, 23], center: [0, 0, 22.5] });
 const stand = booleans.subtract(booleans.union(foot, rib), transforms.translateZ(11.5, rib));
+const [floor, inside] = [80, 76].map((length, index) =>
+  primitives.roundedRectangle({ size: [length, length - 30], roundRadius: 4 - 2 * index }),
+) as [Outline, Outline];
+const box = booleans.union(
+  extrusions.extrudeLinear({ height: 2 }, floor),
+  extrusions.extrudeLinear({ height: 20 }, booleans.subtract(floor, inside)),
+);
 test.for<[string, Solid]>([
   ['a plate with holes', plate],
+  ['a box of two outlines, where the library leaves out some faces', box],
   ['a stand, where the library leaves a sliver and its back', stand],
   ['a turned plate', geom3.create(geom3.toPolygons(transforms.rotate([0.3, 1, 0.2], plate)))],
   ['a mirrored plate', transforms.mirrorX(transforms.translate([99, 0, 0], plate))],
@@ -57,6 +65,12 @@ test.for<[string, Solid, reason: string, topology: object]>([
       boundaryCentroid: [-1, 0, 0],
       aabb: { min: [-1, -1, -1], max: [1, 1, 1], center: [0, 0, 0] },
     },
+  ],
+  [
+    'a cube with a side that faces inwards',
+    geom3.create([poly3.invert(cube[0]!), ...cube.slice(1)]),
+    'non-manifold edges 4',
+    { openBoundaryEdges: 0 },
   ],
   [
     'a face that is a line',
