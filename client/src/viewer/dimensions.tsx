@@ -2,6 +2,12 @@ import type { LengthUnit } from '@zorlen/workbench';
 import { useEffect, useRef } from 'preact/hooks';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { Finding } from '../measure/findings.ts';
+import {
+  chooseLabelPlace,
+  LABEL_HEIGHT,
+  type LabelPlace,
+  type PlacedLabel,
+} from './label-places.ts';
 import { showAngle, showLength } from './lengths.ts';
 
 export function showFinding({ kind, value, isAbout }: Finding, unit: LengthUnit): string {
@@ -25,6 +31,7 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
   useEffect(
     () =>
       view.onDraw(() => {
+        const labels: PlacedLabel[] = [];
         for (const [index, { points }] of findings.entries()) {
           const group = drawing.current?.children[index];
           const [line, begin, end, label] = Array.from(group?.children ?? []);
@@ -33,10 +40,13 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
           setAll(line, { x1: from.x, y1: from.y, x2: to.x, y2: to.y });
           setAll(begin, { cx: from.x, cy: from.y });
           setAll(end, { cx: to.x, cy: to.y });
-          const isShort = Math.hypot(from.x - to.x, from.y - to.y) < LABEL_PIXELS;
-          const level = isShort ? Math.min(from.y, to.y) : (from.y + to.y) / 2;
-          const middle = (from.x + to.x) / 2;
-          setAll(label, { x: inSight(middle, label, view.canvas.clientWidth), y: level - 6 });
+          const width = (label as SVGTextElement).getComputedTextLength() + 4; // with its outline
+          const places = placesAlong(from, to).map(({ x, y }) => {
+            return { x: inSight(x, width, view.canvas.clientWidth), y: y - 6 };
+          });
+          const place = chooseLabelPlace(places, width, labels);
+          labels.push({ ...place, width });
+          setAll(label, { x: place.x, y: place.y });
         }
       }),
     [view, findings, unit],
@@ -55,9 +65,21 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
   );
 }
 
+/** Where a label can stand: on its line, best in the middle, or above a short one. */
+function placesAlong(from: LabelPlace, to: LabelPlace): LabelPlace[] {
+  const at = (part: number) => ({
+    x: from.x + part * (to.x - from.x),
+    y: from.y + part * (to.y - from.y),
+  });
+  const isShort = Math.hypot(from.x - to.x, from.y - to.y) < LABEL_PIXELS;
+  if (!isShort) return [0.5, 0.35, 0.65, 0.2, 0.8].map(at);
+  const top = Math.min(from.y, to.y);
+  return [0, 1, 2].map((row) => ({ x: at(0.5).x, y: top - row * LABEL_HEIGHT }));
+}
+
 /** A label is seen whole or not at all. Where the picture's edge cuts "70 mm", it would read "0 mm". */
-function inSight(middle: number, label: Element, width: number): number {
-  const half = (label as SVGTextElement).getComputedTextLength() / 2 + 2; // with its outline
+function inSight(middle: number, labelWidth: number, width: number): number {
+  const half = labelWidth / 2;
   if (middle < 0) return Math.min(middle, -half);
   if (middle > width) return Math.max(middle, width + half);
   return Math.max(half, Math.min(middle, width - half));
