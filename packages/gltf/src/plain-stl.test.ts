@@ -26,3 +26,11 @@ test('texts, whole files and damaged ones stay as they are', () => {
     expect(plainStl(bytes)).toBe(bytes);
   }
 });
+
+test('decimal commas of a text become points, but not those in a name', () => {
+  const text = (comma: string) =>
+    Buffer.from(
+      `solid 1,5 mm\r\n\tfacet normal 0 0 1\n vertex -0${comma}5 0 1${comma}25e+1\nendsolid 1,5 mm`,
+    );
+  expect(Buffer.from(plainStl(text(','))).toString()).toBe(text('.').toString());
+});

@@ -1,13 +1,20 @@
 const HEADER_LENGTH = 84; // 80 bytes of any text, then the number of triangles
 const TRIANGLE_LENGTH = 50;
+const COMMA = 44;
+const POINT = 46;
+const ZERO = 48;
+const NINE = 57;
+const LOWER_CASE = 32; // the bit that "E" lacks and "e" has
+const E = 101;
 
 /**
  * A binary STL file as the format has it: one block, its number of triangles, and nothing behind them. Some programs never
- * write the number, add bytes of their own, or write a block for each body or for holes. Texts and damaged files stay as
- * they are.
+ * write the number, add bytes of their own, or write a block for each body or for holes. Texts get decimal points, and
+ * damaged files stay as they are.
  */
 export function plainStl(bytes: Uint8Array): Uint8Array {
-  if (bytes.length < HEADER_LENGTH || isStlText(bytes)) return bytes;
+  if (isStlText(bytes)) return withDecimalPoints(bytes);
+  if (bytes.length < HEADER_LENGTH) return bytes;
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const told = view.getUint32(HEADER_LENGTH - 4, true);
   const there = Math.floor((bytes.length - HEADER_LENGTH) / TRIANGLE_LENGTH);
@@ -66,6 +73,29 @@ export function writeStlCorners(corners: ArrayLike<number>): Uint8Array {
 export function isStlText(bytes: Uint8Array): boolean {
   const start = new TextDecoder().decode(bytes.subarray(0, 5000));
   return /^\s*solid\b[^]*\b(?:facet\s+normal|endsolid)\b/im.test(start);
+}
+
+/** Computers that are set to German or French write "vertex 9,37 0 38,5" in some programs. Readers may take 9 for that. */
+function withDecimalPoints(bytes: Uint8Array): Uint8Array {
+  let plain: Uint8Array | undefined;
+  for (let at = bytes.indexOf(COMMA); at !== -1; at = bytes.indexOf(COMMA, at + 1)) {
+    if (!isDigit(bytes[at - 1]) || !isDigit(bytes[at + 1]) || !isInVector(bytes, at)) continue;
+    plain ??= bytes.slice();
+    plain[at] = POINT;
+  }
+  return plain ?? bytes;
+}
+
+function isDigit(letter = 0): boolean {
+  return letter >= ZERO && letter <= NINE;
+}
+
+/** Names of solids may have commas, too. */
+function isInVector(bytes: Uint8Array, at: number): boolean {
+  let end = at; // of the word before the numbers
+  while (end > 0 && (bytes[end - 1]! <= NINE || (bytes[end - 1]! | LOWER_CASE) === E)) end -= 1;
+  const word = String.fromCharCode(...bytes.subarray(Math.max(0, end - 6), end));
+  return /^(?:vertex|normal)$/i.test(word);
 }
 
 type Block = readonly [start: number, end: number];

@@ -131,6 +131,17 @@ test('each solid of an STL file has its own shape', async () => {
   ]);
 });
 
+test('an STL file may have decimal commas', async () => {
+  const kernel = await start({
+    'model.js': `const main = () => require('./a.stl');`,
+    'a.stl': wing.replaceAll('vertex 3', 'vertex 3,5'),
+  });
+  const { content } = await kernel.render(await kernel.evaluate('model.js'));
+  expect(read(content).map(({ primitives }) => primitives[0]!.size)).toEqual([
+    [0.0035, 0.001, 0.002],
+  ]);
+});
+
 test('parts of an OBJ file stay apart where they touch, so that a model can take one', async () => {
   const parts = [
     'g lid, v 0 0 0, v 3 0 0, v 0 1 0, v 0 0 2, f 1 3 2, f 1 2 4, f 2 3 4, f 3 1 4',

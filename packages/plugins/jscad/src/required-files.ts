@@ -67,9 +67,9 @@ const TEXT_MARK = 'vertex 0 0 0';
 
 /** Each solid by itself: of a text with several, the library's reader gives each the triangles of all. */
 function solidsOf(content: string | Uint8Array): (string | Uint8Array)[] {
-  const bytes = typeof content === 'string' ? undefined : plainStl(content);
-  if (bytes && isPlainStl(bytes)) return [bytes];
-  const text = typeof content === 'string' ? content : new TextDecoder().decode(content);
+  const bytes = plainStl(typeof content === 'string' ? new TextEncoder().encode(content) : content);
+  if (isPlainStl(bytes)) return [bytes];
+  const text = new TextDecoder().decode(bytes);
   const solids = text.split(/endsolid/i).filter((solid) => /\bendloop\b/i.test(solid));
   if (solids.length === 0) throw new Error('This is no STL file with triangles.');
   return solids.map((solid) => `${TEXT_MARK}\n${solid}endsolid`);
