@@ -13,6 +13,7 @@ import type { Shell, ShellWindow } from './contract.ts';
 import { playPage } from './fixtures/play-page.ts';
 import { runInPage } from './fixtures/run-in-page.ts';
 import { utilityEntry } from './fixtures/stages.ts';
+import type { LinkWindow } from './pages/link-window.ts';
 import { openShell } from './shell.ts';
 import { platform } from './system/platform.ts';
 import type { ShellOptions } from './windows.ts';
@@ -102,8 +103,10 @@ test('a link shows the page after its window has ended, in the tab that the pers
   const { window, link } = await open(shell, playing);
   const first = await openTab(browser.pipe, link);
   await expectAnswer(window);
+  const waits = vi.spyOn(window as LinkWindow, 'replacedWaits');
   const second = await openTab(browser.pipe, window.newLink!());
   await first.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);
+  await vi.waitFor(() => assert.equal(waits.mock.calls.length, 1)); // so the program doesn't end without the second one
   await expectAnswer(window);
   await first.run(`${dialog}.querySelector('button').click()`);
   await second.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);

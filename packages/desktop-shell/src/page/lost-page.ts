@@ -1,5 +1,6 @@
 import type { LastWork } from '../page-bridge.ts';
 import type { Boot } from '../pages/protocol.ts';
+import { PROTOCOL } from '../wire/web-socket-link.ts';
 import { letWindowGo } from './hold-window.ts';
 import { make, makeButton, showModal } from './modal.ts';
 import { offerFiles } from './offer-files.ts';
@@ -20,8 +21,21 @@ export async function endOrReload(boot: Boot, isReplaced: boolean, work: LastWor
     if (await isStillServed(boot)) await loadAnew(work);
     else await end(boot, work);
   };
-  if (isReplaced) tellAsLast('Qiv is open in another tab.', makeButton('Go on here', goOn));
-  else await goOn();
+  if (isReplaced) {
+    tellAsLast('Qiv is open in another tab.', makeButton('Go on here', goOn));
+    keepWindow(boot);
+  } else {
+    await goOn();
+  }
+}
+
+/** The program ends once its last tab is closed, and this one could still go on. */
+function keepWindow(boot: Boot): void {
+  const connection = new WebSocket(`ws://${location.host}/~shell/waiting`, [PROTOCOL, boot.key]);
+  connection.addEventListener('close', async () => {
+    await waitFor(TRY_MILLISECONDS);
+    if (await isStillServed(boot)) keepWindow(boot);
+  });
 }
 
 async function loadAnew(work: LastWork): Promise<void> {

@@ -1,4 +1,5 @@
 import type { WindowState } from '../contract.ts';
+import type { WebSocketLike } from '../wire/web-socket-link.ts';
 import { WindowPage } from './window-page.ts';
 import type { PageSurroundings } from './window-page.ts';
 
@@ -7,6 +8,8 @@ const RELOAD_MILLISECONDS = 10_000; // a page that only reloads is back by then
 /** A page in the person's own browser, where nobody can drive the window. */
 export class LinkWindow extends WindowPage {
   #farewell: NodeJS.Timeout | undefined;
+  #isConnected = false;
+  readonly #waiting = new Set<WebSocketLike>(); // of other tabs, where the person can go on
   readonly #admit: (page: LinkWindow) => string;
   readonly #relayed: ((address: string, origin: string) => string) | undefined;
 
@@ -42,6 +45,7 @@ export class LinkWindow extends WindowPage {
 
   async close(): Promise<void> {
     clearTimeout(this.#farewell);
+    for (const connection of this.#waiting) connection.close();
     this.windowClosed();
   }
 
@@ -61,11 +65,29 @@ export class LinkWindow extends WindowPage {
     return this.#relayed?.(address, origin) ?? address;
   }
 
+  override replacedWaits(connection: WebSocketLike): void {
+    this.#waiting.add(connection);
+    clearTimeout(this.#farewell);
+    connection.addEventListener('close', () => {
+      this.#waiting.delete(connection);
+      this.#closeSoon();
+    });
+  }
+
   protected override connected(): void {
+    this.#isConnected = true;
     clearTimeout(this.#farewell);
   }
 
   protected override disconnected(): void {
+    this.#isConnected = false;
+    this.#closeSoon();
+  }
+
+  /** Unless a tab is connected or comes back. */
+  #closeSoon(): void {
+    clearTimeout(this.#farewell);
+    if (this.#isConnected || this.#waiting.size > 0) return;
     this.#farewell = setTimeout(() => this.windowClosed(), RELOAD_MILLISECONDS).unref();
   }
 }

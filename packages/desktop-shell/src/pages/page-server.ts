@@ -260,6 +260,13 @@ export class PageServer {
     }
     const [key = '', document] = ticketsOf(request);
     const window = this.#windows.get(key);
+    if (isOwn && request.url === '/~shell/waiting' && window) {
+      acceptWebSocket(upgrade, (webSocket) => {
+        webSocket.addEventListener('error', () => {}); // 'close' follows
+        window.page.replacedWaits(webSocket);
+      });
+      return;
+    }
     if (!isOwn || request.url !== '/~shell/bridge' || !window || window.document !== document) {
       refuse(socket);
       return;

@@ -64,3 +64,31 @@ test('a page hangs once it answers no more, but not while it loads', async () =>
     vi.useRealTimers();
   }
 });
+
+test('a link’s window stays open while a tab that was replaced could go on', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+    const page = new LinkWindow(surroundings, '/', () => '');
+    const tabs: LinkReceiver[] = [];
+    const openTab = () => page.accept((tab) => (tabs.push(tab), { send() {}, end() {} }));
+    const replaced = new EventTarget();
+    openTab();
+    openTab();
+    page.replacedWaits(replaced as never);
+    tabs[1]!.closed();
+    vi.advanceTimersByTime(60_000);
+    assert.equal(page.isClosed, false);
+
+    replaced.dispatchEvent(new Event('close')); // as it loads anew
+    openTab();
+    vi.advanceTimersByTime(60_000);
+    assert.equal(page.isClosed, false);
+
+    tabs[2]!.closed();
+    vi.advanceTimersByTime(60_000);
+    assert.equal(page.isClosed, true);
+  } finally {
+    vi.useRealTimers();
+  }
+});

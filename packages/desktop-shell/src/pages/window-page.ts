@@ -6,6 +6,7 @@ import type { Holder, PortRegistry } from '../ports/registry.ts';
 import { encodeData, encodeFrame, frameOf, withOwnBytes } from '../wire/frames.ts';
 import type { Frame } from '../wire/frames.ts';
 import type { Link, LinkReceiver } from '../wire/links.ts';
+import type { WebSocketLike } from '../wire/web-socket-link.ts';
 import { HangWatch } from './hang-watch.ts';
 import type { PageChannels } from './page-channels.ts';
 import type { FromPage, ToPage } from './protocol.ts';
@@ -124,6 +125,9 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   protected addressFor(address: string, _origin: string): string {
     return address;
   }
+
+  /** A document that was replaced could go on, for as long as its connection stands. */
+  replacedWaits(_connection: WebSocketLike): void {}
 
   protected connected(): void {}
 
