@@ -36,7 +36,9 @@ export function SaveExport({ modelPath, files, warnings, sources, project }: Sav
       }));
       const isOld = sources !== undefined && !(await hasSources(project, sources));
       const saved = await saveExport(modelPath, await Promise.all(read));
-      if (saved) showNotice([saved.message, ...(isOld ? [tellsAge] : []), ...warnings].join(' '));
+      if (!saved) return;
+      const words = [saved.message, ...(isOld ? [tellsAge] : []), ...warnings].join(' ');
+      showNotice(words, ...(saved.action ? [saved.action] : []));
     } catch (error) {
       showNotice(`The export wasn’t saved. ${reasonOf(error)}`);
     }

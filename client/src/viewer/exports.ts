@@ -65,12 +65,9 @@ export async function exportModel(
     ].filter(Boolean);
     const program = saved.paths.find(isPrintProgram);
     const path = program && pathInProject(program, currentPlace.value?.root);
-    task.say(saved.message, {
-      warnings,
-      ...(path !== undefined && {
-        action: { title: 'Look through it', run: () => open(path) },
-      }),
-    });
+    const action =
+      path === undefined ? saved.action : { title: 'Look through it', run: () => open(path) };
+    task.say(saved.message, { warnings, ...(action && { action }) });
   } catch (error) {
     tellFailure(model, error, task);
   }
@@ -107,7 +104,9 @@ export async function exportDrawing(
       drawing: drawings.length > 1 ? title : undefined,
       sources: sourcesOf(model),
     });
-    task.say(saved?.message ?? '', { warnings: saved ? [tellNewShape()].filter(Boolean) : [] });
+    if (!saved) return task.say('');
+    const warnings = [tellNewShape()].filter(Boolean);
+    task.say(saved.message, { warnings, ...(saved.action && { action: saved.action }) });
   } catch (error) {
     tellFailure(model, error, task);
   }

@@ -33,3 +33,13 @@ test.each(cases)('%j of a model with %j are saved as %j', async (exported, origi
   const { paths } = (await saveExport('parts/case.scad', files, origin))!;
   expect(paths).toEqual(saved.map((name) => `/home/${name}`));
 });
+
+test('who uses another browser, perhaps on a tablet, can have the saved file there, too', async () => {
+  const downloads: unknown[] = [];
+  const link = { download: '', href: '', click: () => downloads.push([link.download, link.href]) };
+  vi.stubGlobal('document', { createElement: () => link });
+  Object.assign(qivPage, { isInOwnBrowser: true });
+  const saved = await saveExport('arm.scad', [{ name: 'model.stl', bytes: Buffer.from('solid') }]);
+  saved?.action?.run();
+  expect(downloads).toEqual([['arm.stl', expect.stringMatching(/^blob:/)]]);
+});

@@ -3,6 +3,7 @@ import type { SaveFilesRequest } from '@zorlen/page-channels';
 import { splitFileName } from '../file-name.ts';
 import { nameForFile, nameWithValues } from '../model/name-for-file.ts';
 import { currentPlace } from '../project/place.ts';
+import type { StatusAction } from './status.ts';
 
 type Files = SaveFilesRequest['files'];
 
@@ -11,6 +12,8 @@ export interface SavedExport {
   readonly paths: readonly string[];
   /** Tells the person what was saved. */
   readonly message: string;
+  /** For a person's own browser, which may be on another device than the chosen folder, such as a tablet. */
+  readonly action?: StatusAction;
 }
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
@@ -44,7 +47,23 @@ export async function saveExport(
   const folder = isAlone ? '' : ` in the folder “${stem}”`;
   const names = paths.map(fileNameOf).join(' and ');
   // Without the time, nobody would see that the same export was made once more.
-  return { paths, message: `Saved ${names}${folder} at ${times.format(Date.now())}.` };
+  return {
+    paths,
+    message: `Saved ${names}${folder} at ${times.format(Date.now())}.`,
+    ...(qivPage.isInOwnBrowser && {
+      action: { title: 'Download it, too', run: () => download(files, paths) },
+    }),
+  };
+}
+
+function download(files: Files, paths: readonly string[]): void {
+  for (const [index, { bytes }] of files.entries()) {
+    const link = document.createElement('a');
+    link.href = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    link.download = fileNameOf(paths[index]!);
+    link.click();
+    setTimeout(() => URL.revokeObjectURL(link.href), 60_000); // a slow browser reads it a moment later
+  }
 }
 
 /**
