@@ -1,4 +1,6 @@
-import type { TopoDS_Shape } from 'replicad-opencascadejs';
+import type { FaceGroup } from '@zorlen/gltf';
+import type { TopoDS_Compound, TopoDS_Shape } from 'replicad-opencascadejs';
+import { exploreShapes } from './explore-shapes.ts';
 import type { Bindings } from './instance.ts';
 import { readNumbers } from './native-memory.ts';
 import { fillPerforated, setPerforatedApart, type FaceTriangles } from './perforated-faces.ts';
@@ -33,11 +35,37 @@ export function extractPlacedFaces(
   );
 }
 
-/**
- * Meshes a shape where it stands, and leaves the mesh of each of its faces on it. The extractor meshes anew each time: the mesher alone keeps a mesh that is finer than what
- * it is asked for.
- */
+/** The mesher takes some 80 KB for each face until it is done, and a build has 4 GB. */
+const MOST_FACES_AT_ONCE = 30_000;
+
+/** Meshes a shape where it stands, and leaves the mesh of each of its faces on it. */
 export function meshEachFace(
+  oc: Bindings,
+  shape: TopoDS_Shape,
+  tolerances: MeshTolerances,
+  mostAtOnce = MOST_FACES_AT_ONCE,
+): ShapeFaces {
+  let faceCount = 0;
+  for (const _ of exploreShapes(oc, shape, 'TopAbs_FACE')) faceCount += 1;
+  if (faceCount <= mostAtOnce) return meshAtOnce(oc, shape, tolerances);
+
+  using scope = new DisposableStack();
+  using builder = new oc.TopoDS_Builder();
+  const batches: TopoDS_Compound[] = [];
+  let place = 0;
+  for (const face of exploreShapes(oc, shape, 'TopAbs_FACE')) {
+    if (place % mostAtOnce === 0) {
+      batches.push(scope.use(new oc.TopoDS_Compound()));
+      builder.MakeCompound(batches.at(-1)!);
+    }
+    builder.Add(batches.at(-1)!, face);
+    place += 1;
+  }
+  return joinFaces(batches.map((batch) => meshAtOnce(oc, batch, tolerances)));
+}
+
+/** The extractor meshes anew each time: the mesher alone keeps a mesh that is finer than what it is asked for. */
+function meshAtOnce(
   oc: Bindings,
   shape: TopoDS_Shape,
   { linearTolerance, angularTolerance }: MeshTolerances,
@@ -56,6 +84,29 @@ export function meshEachFace(
       faceId: groups[face * 3 + 2]!,
     })),
   };
+}
+
+function joinFaces(meshes: readonly ShapeFaces[]): ShapeFaces {
+  const sizeOf = (part: 'vertices' | 'triangles') =>
+    meshes.reduce((sum, mesh) => sum + mesh[part].length, 0);
+  const vertices = new Float32Array(sizeOf('vertices'));
+  const normals = new Float32Array(vertices.length);
+  const triangles = new Uint32Array(sizeOf('triangles'));
+  const faceGroups: FaceGroup[] = [];
+  let [filled, start] = [0, 0];
+  for (const mesh of meshes) {
+    vertices.set(mesh.vertices, filled);
+    normals.set(mesh.normals, filled);
+    const first = filled / 3;
+    triangles.set(
+      mesh.triangles.map((corner) => first + corner),
+      start,
+    );
+    for (const group of mesh.faceGroups) faceGroups.push({ ...group, start: start + group.start });
+    filled += mesh.vertices.length;
+    start += mesh.triangles.length;
+  }
+  return { vertices, normals, triangles, faceGroups };
 }
 
 const TRACE = 1e-9; // mm
