@@ -3,6 +3,7 @@ import {
   axesOutsideTravel,
   bitInTheWay,
   overlookedZero,
+  ownZero,
   raiseBit,
 } from '@zorlen/runtime/machines/gcode';
 import { carveraTravel, rackTools } from '../device-values.ts';
@@ -64,13 +65,9 @@ export function checksFor(
   }
   const others = program.workOffsets.filter((name) => name !== workOffset);
   if (others.length > 0) {
-    checks.push({
-      id: 'work-offset',
-      label: 'The program keeps to the chosen zero',
-      source: 'computed',
-      state: 'attention',
-      detail: `The program changes from the ${workOffset} zero to that of ${others.join(', ')}.`,
-    });
+    const { stages } = program;
+    const own = others.join(', ');
+    checks.push(ownZero({ chosen: workOffset, own, where: 'The program', stages }));
   }
   if (mill.facts.diagnose?.coverClosed === false) {
     checks.push({

@@ -1,5 +1,10 @@
 import type { MachineCheck } from '@zorlen/runtime/machines';
-import { axesOutsideTravel, type Position, type Travel } from '@zorlen/runtime/machines/gcode';
+import {
+  axesOutsideTravel,
+  ownZero,
+  type Position,
+  type Travel,
+} from '@zorlen/runtime/machines/gcode';
 import type { GrblProgram } from './read-program.ts';
 
 export interface ProgramCheckInput {
@@ -38,12 +43,9 @@ export function grblProgramChecks(input: ProgramCheckInput): MachineCheck[] {
     });
   }
   if (other) {
-    checks.push({
-      id: 'work-offset',
-      label: 'The program keeps to the chosen zero',
-      state: 'attention',
-      detail: `Line ${other.line} changes from the ${workOffset} zero to that of ${other.name}.`,
-    });
+    const { line, name: own } = other;
+    const { stages } = program;
+    checks.push(ownZero({ chosen: workOffset, own, where: `Line ${line}`, stages }));
   }
   checks.push({ ...travelLabel, ...travelCheck(input) });
   return checks.map((check) => ({ ...check, source: 'computed' }));

@@ -431,6 +431,24 @@ test('whoever worked from another zero is told that the program runs from the us
   assert.match((await warningOf('G54')) ?? '', overlooked);
 });
 
+test('a program that chooses its zero itself is not said to run from another one', async () => {
+  const shop = await openReadyWorkshop();
+  const told = async (program: string, workOffset: string) => {
+    const prepared = await shop.prepare(program, { workOffset });
+    assert(prepared.status !== 'refused');
+    const ids = ['overlooked-zero', 'work-offset'];
+    const check = prepared.checks.find(({ id }) => ids.includes(id));
+    return `${check?.detail} ${check?.remedy?.type === 'person' && check.remedy.instruction}`;
+  };
+  const usual = 'G28G91Z0\nG90\nG54\nG0X1Y1';
+  await shop.use('motion:offset.select', { workOffset: 'G55' });
+  const remedy = /To run it from G55, write that into the program instead of G54/;
+  assert.match(await told(usual, 'G54'), remedy);
+  assert.match(await told(usual, 'G55'), /nothing runs from that of G55/);
+  assert.match(await told(usual, 'G55'), remedy);
+  assert.match(await told('G0X1Y1\nG54\nX2', 'G55'), /changes from the G55 zero to that of G54/);
+});
+
 test('after a bit change, what the checks say finds the height of the program’s own stock among two', async () => {
   const shop = await openWorkshop({ stockTop: ({ x }) => (x < 250 ? -60 : -40) });
   await shop.home();

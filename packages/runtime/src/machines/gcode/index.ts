@@ -17,7 +17,7 @@ export {
   type GcodeModes,
   type GcodeWord,
 } from './gcode-line.ts';
-export { overlookedZero } from './overlooked-zero.ts';
+export { overlookedZero, ownZero } from './overlooked-zero.ts';
 export {
   isWorkOffset,
   linearAxes,

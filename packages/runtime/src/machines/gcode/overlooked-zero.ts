@@ -1,5 +1,6 @@
 import type { MachineCheck } from '../observations.ts';
 import type { WorkOffset } from './positions.ts';
+import type { Extents } from './tool-path.ts';
 
 /** What start forms begin with. */
 const usual: WorkOffset = 'G54';
@@ -28,8 +29,45 @@ export function overlookedZero({ chosen, used, ofProgram }: Zeros): MachineCheck
       detail: `The ${used} zero was used last, but the program runs from that of ${chosen}.`,
       remedy: {
         type: 'person',
-        instruction: `To run it from ${used}, withdraw it and choose that as its work zero.`,
+        instruction: ofProgram.includes(chosen)
+          ? runFromOther(used, chosen)
+          : `To run it from ${used}, withdraw it and choose that as its work zero.`,
       },
     },
   ];
+}
+
+/** The start form can't help where the program chooses a zero itself, as most CAM programs have it do. */
+const runFromOther = (wanted: string, own: string) =>
+  `To run it from ${wanted}, write that into the program instead of ${own}, or set the ${own} zero where this piece is to be.`;
+
+interface OwnZero {
+  /** What the start form says. */
+  readonly chosen: string;
+  /** What the program itself chooses instead. */
+  readonly own: string;
+  /** Which line does, or the program. */
+  readonly where: string;
+  /** How far it reaches from each zero in its turn. */
+  readonly stages: readonly { readonly system: string; readonly extents: Extents }[];
+}
+
+/** A program that doesn't keep to the zero of the start form. */
+export function ownZero({ chosen, own, where, stages }: OwnZero): MachineCheck {
+  // Many first raise Z.
+  const isChosenUsed = stages.some(
+    ({ system, extents: { x, y } }) => system === chosen && (x ?? y) !== undefined,
+  );
+  return {
+    id: 'work-offset',
+    label: 'The program keeps to the chosen zero',
+    source: 'computed',
+    state: 'attention',
+    ...(isChosenUsed
+      ? { detail: `${where} changes from the ${chosen} zero to that of ${own}.` }
+      : {
+          detail: `${where} chooses the ${own} zero, so nothing runs from that of ${chosen}.`,
+          remedy: { type: 'person', instruction: runFromOther(chosen, own) },
+        }),
+  };
 }
