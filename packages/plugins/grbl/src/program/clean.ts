@@ -1,3 +1,5 @@
+import type { WorkOffset } from '@zorlen/runtime/machines/gcode';
+
 const bitChange = /M0?6(?![\d.])/;
 const tool = /T(\d+)/;
 
@@ -8,6 +10,9 @@ export function toolOf(line: string): number | undefined {
   const number = tool.exec(line)?.[1];
   return number === undefined ? undefined : Number(number);
 }
+/** Which work zero a line chooses. */
+export const workOffsetOf = (line: string) =>
+  /G5[4-9](?![\d.])/.exec(line)?.[0] as WorkOffset | undefined;
 export const withoutTool = (line: string) => line.replace(tool, '');
 export const movesAxes = (line: string) => /[XYZ][+-]?[\d.]/.test(line);
 /** Whether the line switches the router or the coolant on. "M30" doesn't: it ends the program. */

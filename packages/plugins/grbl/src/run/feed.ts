@@ -1,4 +1,4 @@
-import type { NumberedLine } from '@zorlen/runtime/machines/gcode';
+import type { NumberedLine, WorkOffset } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { toolChange } from '../procedures/tool-change.ts';
 import {
@@ -8,6 +8,7 @@ import {
   toolOf,
   withoutBitChange,
   withoutTool,
+  workOffsetOf,
 } from '../program/clean.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblReply } from '../protocol/lines.ts';
@@ -62,6 +63,8 @@ export async function feed(
     hasMoved ||= movesAxes(line);
     const { sent, reply } = controller.transmit(line);
     if (message !== undefined) tellMessage(run, message, { before: lastReply, reply });
+    const workOffset = workOffsetOf(line);
+    if (workOffset) void takeOffset(controller, workOffset, reply);
     lastReply = programReply(controller, run, { line: number, reply });
     await sent;
     if (feeding.aborted) return;
@@ -87,6 +90,15 @@ async function takeBit(
 ): Promise<void> {
   await controller.waitFor(() => run.state !== 'starting', LONGEST_WAIT_FOR_PLAY);
   if (run.startedAt !== undefined) controller.tell({ type: 'bitTaken', tool });
+}
+
+/** The controller's reports count from the zero of the last line that it took. */
+async function takeOffset(
+  controller: GrblController,
+  workOffset: WorkOffset,
+  reply: Promise<GrblReply>,
+): Promise<void> {
+  if ((await reply).type === 'ok') controller.tell({ type: 'offsetTaken', workOffset });
 }
 
 /** Lines are sent long before their turn: that of an M0 comes with the answer to the line before it. */

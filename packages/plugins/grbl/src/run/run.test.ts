@@ -449,6 +449,17 @@ test('a program that chooses its zero itself is not said to run from another one
   assert.match(await told('G0X1Y1\nG54\nX2', 'G55'), /changes from the G55 zero to that of G54/);
 });
 
+test('positions are told from the zero that the program has chosen', async () => {
+  const shop = await openReadyWorkshop();
+  shop.grbl.offsets.set('G55', { x: 200, y: 0, z: 0 });
+  await shop.load('G54\nG0X1Y1\nM0', { workOffset: 'G55' });
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  const there = await shop.until((report) => positionOf(report)?.['x'] === zero.x + 1);
+  const motion = there.components.find(({ componentId }) => componentId === 'motion')?.value;
+  assert.equal(motion?.kind === 'motion' && motion.workOffset?.id, 'G54');
+});
+
 test('after a bit change, what the checks say finds the height of the program’s own stock among two', async () => {
   const shop = await openWorkshop({ stockTop: ({ x }) => (x < 250 ? -60 : -40) });
   await shop.home();

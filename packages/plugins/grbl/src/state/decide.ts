@@ -52,6 +52,8 @@ export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
         workOffset: event.workOffset,
         chosenOffset: event.workOffset,
       });
+    case 'offsetTaken':
+      return become({ ...state, workOffset: event.workOffset });
     case 'offsetsChanged':
       return become({ ...state, offsetRevision: state.offsetRevision + 1 });
     case 'zeroFound': {

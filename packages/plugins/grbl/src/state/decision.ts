@@ -36,6 +36,8 @@ export type GrblEvent =
    */
   | { readonly type: 'bitTaken'; readonly tool: number | undefined }
   | { readonly type: 'offsetSelected'; readonly workOffset: WorkOffset }
+  /** A program has gone over to another zero than it was started from. */
+  | { readonly type: 'offsetTaken'; readonly workOffset: WorkOffset }
   | { readonly type: 'offsetsChanged' }
   /** The Z zero of the active work coordinate system was set with the bit where it is. */
   | { readonly type: 'zeroFound' }
