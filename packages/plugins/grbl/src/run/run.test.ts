@@ -429,6 +429,8 @@ test('whoever worked from another zero is told that the program runs from the us
   await shop.untilRun('completed');
   assert.equal(shop.grbl.active, 'G54');
   assert.match((await warningOf('G54')) ?? '', overlooked);
+  await shop.use('motion:offset.set', { axes: ['x', 'y'] });
+  assert.equal(await warningOf('G54'), undefined);
 });
 
 test('a program that chooses its zero itself is not said to run from another one', async () => {

@@ -59,10 +59,13 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
 
   async 'motion:offset.set'(controller, { parameters }) {
     const { axes } = parameters as { readonly axes: readonly string[] };
-    const place = workOffsets.indexOf(controller.workOffset) + 1;
+    const { workOffset } = controller;
+    const place = workOffsets.indexOf(workOffset) + 1;
     const zeros = axes.map((axis) => `${axis.toUpperCase()}0`).join('');
     const reply = await controller.send(`G10L20P${place}${zeros}`);
     await rereadOffsets(controller);
+    // Whoever sets a zero works from it, also where a program's end had chosen it.
+    if (reply.type === 'ok') controller.tell({ type: 'offsetSelected', workOffset });
     if (reply.type === 'ok' && axes.includes('z')) controller.tell({ type: 'zeroFound' });
     return controller.replied(reply);
   },
