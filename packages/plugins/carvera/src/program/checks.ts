@@ -5,6 +5,7 @@ import {
   overlookedZero,
   ownZero,
   raiseBit,
+  travelRemedy,
 } from '@zorlen/runtime/machines/gcode';
 import { carveraTravel, rackTools } from '../device-values.ts';
 import { carveraChecks } from '../report.ts';
@@ -161,10 +162,7 @@ function travelCheck(
       ...check,
       state: 'blocked',
       detail: `From the ${system} zero the program leaves the travel in ${axes}.`,
-      // A zero that was never set lies at the machine's own.
-      ...(outside.some((axis) => origin[axis] === 0) && {
-        remedy: { type: 'person', instruction: 'Set the zero on the stock first.' },
-      }),
+      ...travelRemedy(outside, machine, origin, carveraTravel),
     };
   }
   return { ...check, state: 'passed' };

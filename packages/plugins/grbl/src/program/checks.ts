@@ -2,6 +2,7 @@ import type { MachineCheck } from '@zorlen/runtime/machines';
 import {
   axesOutsideTravel,
   ownZero,
+  travelRemedy,
   type Position,
   type Travel,
 } from '@zorlen/runtime/machines/gcode';
@@ -86,10 +87,7 @@ function travelCheck({
     return {
       state: 'blocked',
       detail: `From the ${system} zero the program leaves the travel in ${axes}.`,
-      // A zero that was never set lies at the machine's own.
-      ...(outside.some((axis) => zero[axis] === 0) && {
-        remedy: { type: 'person', instruction: 'Set the zero on the stock first.' },
-      }),
+      ...travelRemedy(outside, program.machineExtents, zero, travel),
     };
   }
   return { state: 'passed' };

@@ -154,6 +154,19 @@ test.for(checked)('checks %j against the travel', ([text, result]) => {
   assert.equal(unknown?.state, 'unknown');
 });
 
+test('nobody is sent to set the zero anew where the program goes to places of the machine', () => {
+  const remedyOf = (text: string) => {
+    const program = readGrblProgram(text, 'test.nc');
+    const unset = new Map([['G54', { x: 0, y: -500, z: -50 }]]);
+    const input = { program, toolChange: 'pause', workOffset: 'G54', travel, zeros: unset };
+    const remedy = grblProgramChecks(input).find(({ id }) => id === 'travel')?.remedy;
+    return remedy?.type === 'person' ? remedy.instruction : undefined;
+  };
+  assert.match(remedyOf('G53G0X25')!, /G53 .* another zero doesn’t help/);
+  assert.match(remedyOf('G0X25\nG53G0Z5')!, /^Set the zero/);
+  assert.equal(remedyOf('G0X-1Y600'), undefined);
+});
+
 test('a program that chooses another zero, or a bit that nobody may change, is told of', () => {
   const program = readGrblProgram('G55\nG0X1\nT2M6', 'test.nc');
   const checks = grblProgramChecks({

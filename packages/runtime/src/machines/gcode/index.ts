@@ -35,6 +35,7 @@ export { cleanGcodeLine, programLines, type NumberedLine } from './program-lines
 export {
   axesOutsideTravel,
   ToolPath,
+  travelRemedy,
   type Extent,
   type Extents,
   type ToolPathStart,

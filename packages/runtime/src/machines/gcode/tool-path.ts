@@ -1,3 +1,4 @@
+import type { MachineCheck } from '../observations.ts';
 import { arcExtremes, axesOfPlane, distanceOf, readArc, sweepOf } from './arcs.ts';
 import { motionOf, movesAxes, type GcodeLine } from './gcode-line.ts';
 import {
@@ -29,6 +30,23 @@ export function axesOutsideTravel(
       (reached.min + shift < min - SPARE || reached.max + shift > max + SPARE);
     return leaves(work[axis], workZero[axis]) || leaves(machine[axis], 0);
   });
+}
+
+/** What helps a program that leaves the travel in some axes, where that is known. */
+export function travelRemedy(
+  outside: readonly LinearAxis[],
+  machine: Extents,
+  workZero: Position,
+  travel: Travel,
+): Pick<MachineCheck, 'remedy'> {
+  const ownPlaces = axesOutsideTravel({ work: {}, machine }, workZero, travel);
+  const ofZero = outside.filter((axis) => !ownPlaces.includes(axis));
+  const instruction =
+    ofZero.length === 0
+      ? 'It goes there by G53 or G10, so another zero doesn’t help. Change that in the program.'
+      : // A zero that was never set lies at the machine's own.
+        ofZero.some((axis) => workZero[axis] === 0) && 'Set the zero on the stock first.';
+  return instruction ? { remedy: { type: 'person', instruction } } : {};
 }
 
 /** The smallest and largest places that axes come to. */
