@@ -29,14 +29,14 @@ export function normalizeJscadShapeForRenderMesh(modeling: Modeling, solid: Soli
 
   const positions = positionsOf(polygons, factor);
   if (isClosedTriangleMesh([{ positions }])) return { positions, isClosed: true };
-  const rest = positionsOf(withoutFolds(modeling, polygons), factor);
-  if (rest.length < positions.length && isClosedTriangleMesh([{ positions: rest }])) {
-    return { positions: rest, isClosed: true };
+  const unfolded = withoutFolds(positions);
+  if (isClosedTriangleMesh([{ positions: unfolded }])) {
+    return { positions: unfolded, isClosed: true };
   }
-  const filled = fillGaps(positions);
-  return filled
-    ? { positions: filled, isClosed: isClosedTriangleMesh([{ positions: filled }]) }
-    : { positions, isClosed: false };
+  const filled = fillGaps(positions) ?? positions;
+  const rest = withoutFolds(filled);
+  const isMended = isClosedTriangleMesh([{ positions: rest }]);
+  return { positions: isMended ? rest : filled, isClosed: isMended };
 }
 
 const MOST_LACKING = 0.02; // of the area and of the volume: more is a fault of the model, which is told
@@ -70,16 +70,17 @@ function positionsOf(triangles: Polygons, factor: number): Float32Array {
  * Where two edges run a step of the grid apart, the library may leave a sliver between them together with its back. Both
  * enclose nothing, but have edges in common with the faces beside them.
  */
-function withoutFolds({ geometries, maths }: Modeling, triangles: Polygons): Polygons {
-  const slivers = triangles.filter((triangle) => {
-    const [a, b, c] = triangle.vertices as [Vertex, Vertex, Vertex];
-    const { distance } = maths.vec3;
-    const longest = Math.max(distance(a, b), distance(b, c), distance(c, a));
-    return 2 * geometries.poly3.measureArea(triangle) < longest * maths.constants.EPS;
+function withoutFolds(corners: Float32Array): Float32Array {
+  const { positions, triangles } = weldCorners(corners);
+  const faces = Array.from({ length: triangles.length / 3 }, (_, face) =>
+    triangles.subarray(face * 3, face * 3 + 3),
+  );
+  const alike = Map.groupBy(faces, (face) => face.toSorted().join(' '));
+  const single = [...alike.values()].filter(({ length }) => length !== 2).flat();
+  return separateCorners({
+    positions,
+    triangles: Uint32Array.from(single.flatMap((face) => [...face])),
   });
-  const alike = Map.groupBy(slivers, ({ vertices }) => vertices.map(String).toSorted().join(' '));
-  const folds = new Set([...alike.values()].filter(({ length }) => length === 2).flat());
-  return triangles.filter((triangle) => !folds.has(triangle));
 }
 
 type Polygons = Solid['polygons'];
