@@ -9,6 +9,7 @@ import { isProgram } from '../program/names.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { holdsRepository } from './holds-repository.ts';
 import { beginningOf, withEnding } from '../model/beginnings.ts';
 
 /** Asks for a name, and makes a file or a folder of it. */
@@ -86,11 +87,18 @@ export function deleteEntry(workspace: Workspace, { kind, path, name }: FileRow)
   attempt(`“${name}” wasn’t deleted.`, async () => {
     const isAgreed = await askToConfirm({
       title: `Delete “${name}”?`,
-      ...(kind === 'folder' && { detail: 'All files in it are deleted too.' }),
+      ...(kind === 'folder' && { detail: await whatGoesWith(workspace, path) }),
       action: 'Delete',
     });
     if (isAgreed) await apply(workspace, { op: 'delete', path, recursive: true });
   });
+}
+
+async function whatGoesWith({ project }: Workspace, folder: string): Promise<string> {
+  const all = 'All files in it are deleted too.';
+  return (await holdsRepository(await project.files, folder))
+    ? `${all} “Undo” can’t bring back the Git history that it has of its own.`
+    : all;
 }
 
 /** Values at the path of a new file are of one that somebody has deleted. */
