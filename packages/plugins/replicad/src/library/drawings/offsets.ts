@@ -4,7 +4,7 @@ import type { ReplicadLibrary } from '../replicad-library.ts';
 import { areasOf, toShape } from './areas.ts';
 import { splitAtCusps } from './cusps.ts';
 import { fillOutlines } from './filling.ts';
-import type { Area } from './outlines.ts';
+import { type Area, areBoxesApart, boxOf } from './outlines.ts';
 import { drawBeside, isPoint } from './parallel-lines.ts';
 import { measureOutline } from './plane-faces.ts';
 
@@ -79,7 +79,10 @@ export function offsetWholeOutlines(library: ReplicadLibrary): void {
   /** Where the library is right, its own outline has the edges that models know. */
   function drawByLibrary(shape: Blueprint, options: Options, size: number): Drawing | undefined {
     try {
-      const drawn = offsetByLibrary.apply(new Drawing(shape), options);
+      const asked = new Blueprint(
+        shape.curves.map((curve) => measureOnlyNearby(curve, options[0])),
+      );
+      const drawn = offsetByLibrary.apply(new Drawing(asked), options);
       const areas = areasOf(library, outlinesOf(drawn));
       if (areas.flat().some(({ curves }) => curves.some(isPoint))) return undefined; // nothing could be cut out of it
       return Math.abs(size - sizeOf(areas)) < TOLERANCE ? drawn : undefined;
@@ -98,6 +101,26 @@ export function offsetWholeOutlines(library: ReplicadLibrary): void {
     return sizes.reduce((sum, size) => sum + size, 0);
   }
 }
+
+/**
+ * The library measures how far each side is from each new line, only to leave out lines that are nearer than the
+ * offset's distance. OpenCascade takes most of a minute for that in a traced outline; boxes and ends tell it, too.
+ */
+function measureOnlyNearby(curve: Curve2D, distance: number): Curve2D {
+  const reach = Math.abs(distance);
+  const surroundings = boxOf(curve).map(([low, high]) => [low - reach, high + reach] as const);
+  const distanceFrom = (other: Curve2D) => {
+    if (areBoxesApart(surroundings, boxOf(other))) return reach;
+    const fromEnds = Math.min(
+      ...endsOf(other).map((end) => curve.distanceFrom(end)),
+      ...endsOf(curve).map((end) => other.distanceFrom(end)),
+    );
+    return fromEnds < reach - 1e-6 ? fromEnds : curve.distanceFrom(other);
+  };
+  return Object.create(curve, { distanceFrom: { value: distanceFrom } }) as Curve2D;
+}
+
+const endsOf = ({ firstPoint, lastPoint }: Curve2D) => [firstPoint, lastPoint] as const;
 
 /** Where a line at this distance crosses itself, only what it goes around as the outline does is left. */
 function offsetOutline(
