@@ -5,6 +5,7 @@ import type {
 } from 'replicad-opencascadejs';
 import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
+import { analyzerOf } from '../shape-issues.ts';
 import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradictions.ts';
 import { measureArea, measureAreaClosely } from './measures.ts';
 import { placesAlong } from './places.ts';
@@ -137,7 +138,10 @@ export function runBuilder(
         simplified = whole;
         hasWholeRings = true;
       }
-      if (haveSameRoundArea(oc, simplified, built)) return simplified;
+      const isRight =
+        haveSameRoundArea(oc, simplified, built) &&
+        (areExtrusionsSound(oc, simplified) || !areExtrusionsSound(oc, built));
+      if (isRight) return simplified;
       simplified.delete();
       hasWholeRings = false;
       builder.Build();
@@ -206,6 +210,18 @@ function haveSameRoundArea(
   return [measureArea, measureAreaClosely].some((measure) => {
     const size = roundAreaOf(oc, built, measure);
     return size === 0 || Math.abs(roundAreaOf(oc, simplified, measure) / size - 1) < 1e-6;
+  });
+}
+
+/** Faces along a drawn curve may cross themselves once OpenCascade has joined their edges, as with a traced outline. */
+function areExtrusionsSound(oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean {
+  return exploreShapes(oc, shape, 'TopAbs_FACE').every((part) => {
+    using face = oc.TopoDS.Face(part);
+    using surface = new oc.BRepAdaptor_Surface(face, false);
+    if (surface.GetType() !== 'GeomAbs_SurfaceOfExtrusion') return true;
+    const analyzer = analyzerOf(oc, face);
+    analyzer.Init(face, true);
+    return analyzer.IsValid();
   });
 }
 
