@@ -131,14 +131,16 @@ test('each solid of an STL file has its own shape', async () => {
   ]);
 });
 
-test('an STL file may have decimal commas', async () => {
+test('files may have decimal commas', async () => {
   const kernel = await start({
-    'model.js': `const main = () => require('./a.stl');`,
+    'model.js': `const main = () => [require('./a.stl'), require('./a.obj')];`,
     'a.stl': wing.replaceAll('vertex 3', 'vertex 3,5'),
+    'a.obj': 'v 0 0 0\nv 4,5 0 0\nv 0 1 0\nv 0 0 2,25\nf 1 3 2\nf 1 2 4\nf 2 3 4\nf 3 1 4',
   });
   const { content } = await kernel.render(await kernel.evaluate('model.js'));
   expect(read(content).map(({ primitives }) => primitives[0]!.size)).toEqual([
     [0.0035, 0.001, 0.002],
+    [0.0045, 0.00225, 0.001],
   ]);
 });
 

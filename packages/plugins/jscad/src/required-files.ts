@@ -39,11 +39,10 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
   try {
     const readOne = (readable: string | Uint8Array) =>
       reader.deserialize({ filename: path, output: 'geometry' }, readable);
-    const isSvg = format === 'svg' && typeof content === 'string';
     const shapes =
       format === 'stl'
         ? solidsOf(content).flatMap(readOne)
-        : readOne(isSvg ? plainSvg(content) : content);
+        : readOne(withoutTraps(format, content));
     if (!Array.isArray(shapes)) return shapes;
     const modeling = require('@jscad/modeling') as Modeling;
     if (format === 'stl') return settleSolids(modeling, shapes);
@@ -52,6 +51,20 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
+}
+
+/** The file without what the library's reader would take otherwise than it is meant. */
+function withoutTraps(format: string, content: string | Uint8Array): string | Uint8Array {
+  if (format === 'svg' && typeof content === 'string') return plainSvg(content);
+  if (format !== 'obj') return content;
+  // Computers that are set to German or French write "v 10,5 0 3,25" in some programs.
+  return textOf(content).replace(/^[ \t]*v[nt]?\s.*/gm, (line) =>
+    line.replace(/(?<=\d),(?=\d)/g, '.'),
+  );
+}
+
+function textOf(content: string | Uint8Array): string {
+  return typeof content === 'string' ? content : new TextDecoder().decode(content);
 }
 
 /** The reader of SVG files keeps what it has read, and gives shapes of it with drawings that have none or refer to them. */
