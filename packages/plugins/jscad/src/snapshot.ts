@@ -73,6 +73,10 @@ function restorePart({ geometries }: Modeling, entry: unknown, index: number): J
     source: 'authored',
   });
   const shape = geometries[type].fromCompactBinary(floatsOf(data, `entry ${index} (${type})`));
+  if (geometries.geom3.isA(shape)) {
+    // Slivers became lines in single precision, and would be told as faults of the model.
+    shape.polygons = shape.polygons.filter((face) => geometries.poly3.measureArea(face) > 0);
+  }
   return { shape: Object.assign(shape, { name }), name, index, sourceName: name };
 }
 

@@ -29,8 +29,8 @@ const foot = extrusions.extrudeLinear(
 );
 const rib = primitives.cuboid({ size: [12, 30, 23], center: [0, 0, 22.5] });
 const stand = booleans.subtract(booleans.union(foot, rib), transforms.translateZ(11.5, rib));
-const [floor, inside] = [80, 76].map((length, index) =>
-  primitives.roundedRectangle({ size: [length, length - 30], roundRadius: 4 - 2 * index }),
+const [floor, inside] = [100, 96].map((length, index) =>
+  primitives.roundedRectangle({ size: [length, length - 30], roundRadius: 6 - 2 * index }),
 ) as [Outline, Outline];
 const box = booleans.union(
   extrusions.extrudeLinear({ height: 2 }, floor),
@@ -43,6 +43,7 @@ test.for<[string, Solid]>([
   ['a turned plate', geom3.create(geom3.toPolygons(transforms.rotate([0.3, 1, 0.2], plate)))],
   ['a mirrored plate', transforms.mirrorX(transforms.translate([99, 0, 0], plate))],
   ['a plate in single precision', geom3.fromCompactBinary(geom3.toCompactBinary(plate))],
+  ['a box in single precision', geom3.fromCompactBinary(geom3.toCompactBinary(box))],
   ['a large frame', apart],
   ['a small frame', transforms.scale([1e-4, 1e-4, 1e-4], apart)],
 ])('no warning for %s', ([, solid]) => {

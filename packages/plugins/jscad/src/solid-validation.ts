@@ -76,11 +76,37 @@ function findPolygonFault(modeling: Modeling, solid: Solid): string | undefined 
     // The faults of the polygon itself name its corners as the model knows them.
     const fault =
       messageThrownBy(() => poly3.validate(polygon)) &&
+      messageThrownBy(() => poly3.validate(withoutRounding(modeling, polygon))) &&
       messageThrownBy(() => poly3.validate(solid.polygons[index]));
     if (fault !== undefined) return fault;
   }
   return undefined;
 }
+
+/**
+ * The face without corners that lie on the line between their neighbours, as far as the mesh tells: rounding makes dents of
+ * some, above all once a solid was stored in single precision. Of a sliver that the mesh leaves out, a triangle is left.
+ */
+function withoutRounding({ geometries, maths }: Modeling, polygon: Polygon): Polygon {
+  const { poly3 } = geometries;
+  const { cross, distance, length, subtract } = maths.vec3;
+  const { vertices } = polygon;
+  const kept: typeof vertices = [];
+  for (const [at, corner] of vertices.entries()) {
+    const before = kept.at(-1) ?? vertices.at(-1)!;
+    const next = vertices[(at + 1) % vertices.length]!;
+    const [back, ahead] = [subtract([0, 0, 0], corner, before), subtract([0, 0, 0], next, corner)];
+    const height = length(cross([0, 0, 0], back, ahead)) / distance(before, next);
+    if (height > maths.constants.NEPS) kept.push(corner);
+  }
+  if (kept.length > 2) return poly3.create(kept);
+  const triangles = vertices
+    .slice(2)
+    .map((end, at) => poly3.create([vertices[0]!, vertices[at + 1]!, end]));
+  return triangles.find((triangle) => poly3.measureArea(triangle) > 0) ?? polygon;
+}
+
+type Polygon = Solid['polygons'][number];
 
 function messageThrownBy(check: () => void): string | undefined {
   try {
