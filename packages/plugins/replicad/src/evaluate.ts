@@ -33,7 +33,7 @@ import { explainMissingPlane } from './missing-plane.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
-import { explainUncalledModel } from './uncalled-model.ts';
+import { explainMissingSizes, explainUncalledModel } from './uncalled-model.ts';
 
 export function describe(
   { entryPath }: KernelSourceRequest,
@@ -76,7 +76,9 @@ async function buildModel(
   const run = { ...errorContextOf(model.data), ...librarySources };
   const formatError = (thrown: unknown) => {
     const issue = formatOcRuntimeError(thrown, openCascade, run);
-    const message = explainMissingPlane(explainForgottenAwait(issue.message, code));
+    const { fileName = entryPath } = issue.location ?? {};
+    const own = fileName === entryPath ? issue.message : explainMissingSizes(issue.message);
+    const message = explainMissingPlane(explainForgottenAwait(own, code));
     return { ...issue, message: explainUncalledModel(message, code, context.replicadLibrary) };
   };
   const { signal } = runtime;

@@ -36,3 +36,23 @@ test.for([
     await expect(evaluate('a.ts'), model).rejects.toMatchObject(failure);
   }
 });
+
+test('an imported model that is called without its sizes tells how to give them', async () => {
+  const { evaluate } = await startKernel(replicad(), {
+    'knob.ts': `
+      import { makeCylinder } from 'replicad';
+      export const defaultParams = { height: 3 };
+      export default ({ height }) => makeCylinder(2, height);`,
+    'a.ts': `import knob from './knob.ts'; export default () => knob();`,
+    'b.ts': `const make = ({ height }) => height; export default () => make();`,
+  });
+  const messageOf = (path: string) =>
+    evaluate(path).then(
+      () => '',
+      ({ message }: Error) => message,
+    );
+  expect(await messageOf('a.ts')).toMatch(
+    /'height'.* needs its sizes, as in "part\(defaultParams\)"/,
+  );
+  expect(await messageOf('b.ts')).toMatch(/'height' of 'undefined' as it is undefined\.$/);
+});

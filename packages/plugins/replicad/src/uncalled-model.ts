@@ -13,6 +13,13 @@ export function explainUncalledModel(
   return `This is ${describeUncalled(`.${verb}(…)`)}.`;
 }
 
+/** An imported model that is called without its sizes fails inside its own file, and names only the first of them. */
+export function explainMissingSizes(message: string): string {
+  return /^Cannot destructure property '.+' of '.+' as it is undefined\.$/.test(message)
+    ? `${message} An imported model needs its sizes, as in "part(defaultParams)" after "import part, { defaultParams } from …".`
+    : message;
+}
+
 /** The bundle has no spaces where none are needed. */
 function isFunction(name: string, code: string): boolean {
   const valueOf = (of: string) =>

@@ -18,6 +18,12 @@ test.for([
     'outline.sketchOnPlane().revolve([0, 1, 0])',
     [],
   ],
+  [
+    'an outline on the floor, about an axis with a name',
+    "outline.sketchOnPlane().revolve('Y')",
+    [],
+  ],
+  ['an upright outline, about such an axis', "outline.sketchOnPlane('XZ').revolve('Y')", [flat]],
   ['an upright bare wire', "new Sketch(outline.sketchOnPlane('XZ').wire).revolve()", []],
 ] as const)('of %s, only a flat result is told', async ([, code, told]) => {
   const { evaluate } = await startKernel(replicad(), {

@@ -1,8 +1,8 @@
-import type { CompoundSketch, Point, Shape3D, Sketch } from 'replicad';
+import type { CompoundSketch, Direction, Shape3D, Sketch } from 'replicad';
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { warnOfModel } from './warnings.ts';
 
-type Revolve = (this: CompoundSketch | Sketch, axis?: Point, ...settings: unknown[]) => Shape3D;
+type Revolve = (this: CompoundSketch | Sketch, axis?: Direction, ...settings: unknown[]) => Shape3D;
 
 /**
  * Warns of sketches that are turned within their own plane. The library's usual plane and its usual axis don't go
@@ -10,6 +10,7 @@ type Revolve = (this: CompoundSketch | Sketch, axis?: Point, ...settings: unknow
  */
 export function warnOfFlatTurns({
   CompoundSketch,
+  makeDirection,
   measureVolume,
   Sketch,
   Vector,
@@ -21,7 +22,8 @@ export function warnOfFlatTurns({
         const { defaultDirection } = this instanceof Sketch ? this : this.outerSketch;
         const direction = defaultDirection.toTuple(); // the sketch is used up
         const solid = revolve.call(this, axis, ...settings);
-        const isAlong = new Vector(axis ?? [0, 0, 1]).cross(new Vector(direction)).Length < 1e-9;
+        const along = new Vector(makeDirection(axis ?? 'Z'));
+        const isAlong = along.cross(new Vector(direction)).Length < 1e-9;
         // Sketches of bare wires say "upwards" wherever they lie.
         if (isAlong && Math.abs(measureVolume(solid)) < 1e-9) {
           warnOfModel(

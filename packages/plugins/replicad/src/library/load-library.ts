@@ -25,6 +25,7 @@ import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
 import { useProfileCopies } from './sweeps.ts';
+import { warnOfMisplacedAxes } from './turn-axes.ts';
 import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
 import { drawUprightSlots } from './upright-slots.ts';
@@ -54,6 +55,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   refuseFlatTools(library);
   warnOfFlatTurns(library);
   shareMovedGeometry(library);
+  warnOfMisplacedAxes(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
   combineByFaces(library);
