@@ -63,7 +63,7 @@ test('whoever takes the port of a program that has ended gets neither its tab no
   await shell.close();
   const thief = await takePort(Number(new URL(link).port));
   await tab.until(`${dialog}?.textContent.includes('Qiv has ended')`);
-  await tab.until(`${dialog}.querySelectorAll('button').length === 2`);
+  await tab.until(`${dialog}.querySelectorAll('[title]').length === 2`);
   assert.equal(await tab.run(`document.title`), 'Ours');
   assert.equal(await tab.run(`localStorage.length`), 0);
   assert.match(String(await tab.run(`import('/thief.js').catch(String)`)), /Failed to fetch/);
@@ -108,7 +108,13 @@ test('a link shows the page after its window has ended, in the tab that the pers
   await first.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);
   await vi.waitFor(() => assert.equal(waits.mock.calls.length, 1)); // so the program doesn't end without the second one
   await expectAnswer(window);
+  await first.run(`network = fetch; fetch = () => Promise.reject(new TypeError('offline'))`);
   await first.run(`${dialog}.querySelector('button').click()`);
+  const lastDialog = dialog.replace('.find(', '.findLast(');
+  await first.until(
+    `${lastDialog}.textContent === 'Qiv has ended. Start it again, and open its new link.Try again'`,
+  );
+  await first.run(`fetch = network; ${lastDialog}.querySelector('button').click()`);
   await second.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);
   await first.until(`!${dialog}`);
   await expectAnswer(window);

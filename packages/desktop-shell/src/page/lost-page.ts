@@ -44,8 +44,8 @@ async function loadAnew(work: LastWork): Promise<void> {
   location.reload();
 }
 
-async function end({ storage }: Boot, work: LastWork): Promise<void> {
-  if (!storage) {
+async function end(boot: Boot, work: LastWork): Promise<void> {
+  if (!boot.storage) {
     tellAsLast('Qiv has ended. Start it again; what you typed is kept in this browser.');
     return;
   }
@@ -53,7 +53,17 @@ async function end({ storage }: Boot, work: LastWork): Promise<void> {
   await save(work);
   // No page of a later run has this origin, and another user's program may answer here from now on.
   localStorage.clear();
-  offerFiles(await work.listUnsaved(), dialog);
+  const endOffer = offerFiles(await work.listUnsaved(), dialog);
+  // A tablet may only have been without its network for a while.
+  const again = makeButton('Try again', async () => {
+    again.disabled = true;
+    if (await isStillServed(boot)) {
+      endOffer();
+      await loadAnew(work);
+    }
+    again.disabled = false;
+  });
+  dialog.querySelector('footer')!.append(again);
 }
 
 function save(work: LastWork): Promise<unknown> {
