@@ -21,6 +21,8 @@ const { client, end } = await openDesktopRuntime({
   ...Object.fromEntries(models.map(({ path, code }) => [path, code])),
   'bracket.step': bracket,
   'parts/motor.step': bracket,
+  'cat.svg':
+    '<svg viewBox="0 0 40 30"><path d="M0 0h40v30h-40z M2 2v26h36v-26z M15 10h9v9h-9z" /></svg>',
   'part.stl': read('packages/metrova/src/fixtures/bracket.stl'),
 });
 afterAll(end);
