@@ -1,6 +1,7 @@
 import {
   bodiesOf,
   doBodiesMeet,
+  isClosedTriangleMesh,
   isPlainStl,
   mendTriangles,
   plainStl,
@@ -15,6 +16,7 @@ import type { TopoDS_Shape, TopoDS_Shell } from 'replicad-opencascadejs';
 import { withScratchFile } from './brep-bytes.ts';
 import { measureVolume } from './booleans/measures.ts';
 import { putTogether } from './booleans/steps.ts';
+import { makeClosedShells } from './closed-shells.ts';
 import { joinCrossingBodies, type Body } from './crossing-bodies.ts';
 import { roughBoundsOf } from './exact-bounds.ts';
 import { exploreShapes } from './explore-shapes.ts';
@@ -52,12 +54,31 @@ function withoutFaults(bytes: Uint8Array, tellOfHoles?: () => void): Uint8Array[
   return [isMended ? write(mended) : bytes];
 }
 
+/** Sewing took 57 s for a lamp's foot of 59,000 triangles, and 3 s for a third of it. */
+const MOST_SEWN = 20_000;
+
 /** The closed surfaces of a file, of which the scope takes care. */
 function readShells(
   oc: OpenCascadeInstance,
   bytes: Uint8Array,
   scope: DisposableStack,
 ): TopoDS_Shell[] {
+  const surface = weldCorners(readStlCorners(bytes));
+  const isLarge = surface.triangles.length / 3 > MOST_SEWN;
+  const isClosed =
+    isLarge && isClosedTriangleMesh([{ positions: surface.positions, indices: surface.triangles }]);
+  using shells = new DisposableStack();
+  const made = isClosed ? makeClosedShells(oc, surface, shells) : undefined;
+  return (made ?? [sewTriangles(oc, bytes, shells)]).flatMap((shell) =>
+    joinFlatFaces(oc, shell, scope),
+  );
+}
+
+function sewTriangles(
+  oc: OpenCascadeInstance,
+  bytes: Uint8Array,
+  scope: DisposableStack,
+): TopoDS_Shape {
   using triangles = new oc.TopoDS_Shape();
   using reader = new oc.StlAPI_Reader();
   const isRead = withScratchFile(oc, (path) => {
@@ -69,8 +90,15 @@ function readShells(
   using sewing = new oc.BRepBuilderAPI_Sewing();
   sewing.Add(triangles);
   sewing.Perform();
-  using sewn = sewing.SewedShape();
-  using unifier = new oc.ShapeUpgrade_UnifySameDomain(sewn, true, true, false);
+  return scope.use(sewing.SewedShape());
+}
+
+function joinFlatFaces(
+  oc: OpenCascadeInstance,
+  triangles: TopoDS_Shape,
+  scope: DisposableStack,
+): TopoDS_Shell[] {
+  using unifier = new oc.ShapeUpgrade_UnifySameDomain(triangles, true, true, false);
   unifier.Build();
   using surface = unifier.Shape();
   return Array.from(exploreShapes(oc, surface, 'TopAbs_SHELL'), (shell) =>

@@ -1,0 +1,81 @@
+import { createGroups, type Surface } from '@zorlen/gltf';
+import { cross, type Vector } from '@zorlen/kinematics/vectors';
+import type { TopoDS_Edge, TopoDS_Shell, TopoDS_Vertex } from 'replicad-opencascadejs';
+import type { OpenCascadeInstance } from './instance.ts';
+
+const LEAST_HEIGHT = 1e-5; // mm; OpenCascade takes what is nearer than 1e-7 mm for one point
+
+/**
+ * The shells of a closed surface, each edge of which has two triangles that run along it in opposite directions. The scope
+ * takes care of them. Gives nothing where a triangle is too thin for a face.
+ */
+export function makeClosedShells(
+  oc: OpenCascadeInstance,
+  { positions, triangles }: Surface,
+  scope: DisposableStack,
+): TopoDS_Shell[] | undefined {
+  using parts = new DisposableStack();
+  using builder = new oc.TopoDS_Builder();
+  const pointOf = (corner: number): Vector => {
+    const at = corner * 3;
+    return [positions[at]!, positions[at + 1]!, positions[at + 2]!];
+  };
+  const between = (from: number, to: number): Vector => {
+    const [[x, y, z], [toX, toY, toZ]] = [pointOf(from), pointOf(to)];
+    return [toX - x, toY - y, toZ - z];
+  };
+  const vertices = new Map<number, TopoDS_Vertex>();
+  const vertexOf = (corner: number) =>
+    vertices.getOrInsertComputed(corner, () => {
+      using point = new oc.gp_Pnt(...pointOf(corner));
+      using maker = new oc.BRepBuilderAPI_MakeVertex(point);
+      return parts.use(maker.Vertex());
+    });
+
+  const cornerCount = positions.length / 3;
+  const edges = new Map<number, { readonly edge: TopoDS_Edge; readonly triangle: number }>();
+  const groups = createGroups(triangles.length / 3);
+  const edgeBetween = (from: number, to: number, triangle: number) => {
+    const known = edges.get(to * cornerCount + from);
+    if (known) {
+      groups.join(known.triangle, triangle);
+      using reversed = known.edge.Reversed();
+      return oc.TopoDS.Edge(reversed);
+    }
+    using maker = new oc.BRepBuilderAPI_MakeEdge(vertexOf(from), vertexOf(to));
+    const edge = parts.use(maker.Edge());
+    edges.set(from * cornerCount + to, { edge, triangle });
+    return oc.TopoDS.Edge(edge);
+  };
+
+  const faces = [];
+  for (let first = 0; first < triangles.length; first += 3) {
+    const [a, b, c] = triangles.subarray(first, first + 3) as unknown as [number, number, number];
+    const [toB, toC] = [between(a, b), between(a, c)];
+    const normal = cross(toB, toC);
+    const longest = Math.max(...[toB, toC, between(b, c)].map((side) => Math.hypot(...side)));
+    if (Math.hypot(...normal) < LEAST_HEIGHT * longest) return undefined;
+    using ab = edgeBetween(a, b, first / 3);
+    using bc = edgeBetween(b, c, first / 3);
+    using ca = edgeBetween(c, a, first / 3);
+    using wireMaker = new oc.BRepBuilderAPI_MakeWire(ab, bc, ca);
+    using wire = wireMaker.Wire();
+    using origin = new oc.gp_Pnt(...pointOf(a));
+    using direction = new oc.gp_Dir(...normal);
+    using plane = new oc.gp_Pln(origin, direction);
+    using faceMaker = new oc.BRepBuilderAPI_MakeFace(plane, wire, false);
+    faces.push(parts.use(faceMaker.Face()));
+  }
+
+  const shells = new Map<number, TopoDS_Shell>();
+  for (const [triangle, face] of faces.entries()) {
+    const shell = shells.getOrInsertComputed(groups.groupOf(triangle), () => {
+      const made = scope.use(new oc.TopoDS_Shell());
+      builder.MakeShell(made);
+      return made;
+    });
+    builder.Add(shell, face);
+  }
+  for (const shell of shells.values()) shell.Closed(true);
+  return [...shells.values()];
+}
