@@ -245,14 +245,16 @@ test('included files belong to the source, of used ones only functions and modul
 
 test('a used file draws as round as it says, unless the model says so itself', async () => {
   const files = {
-    'wheel.scad': 'use <hub.scad>\n$fn = 48; module wheel(n = $fn) { echo(n, $fn); hub(); }',
+    'wheel.scad': `use <hub.scad>\nuse <nut.scad>
+      $fn = 48; module wheel(n = $fn) { echo(n, $fn); hub(); nut(); }`,
     'hub.scad': 'module hub() echo($fn);',
+    'nut.scad': '$fn = 6; module nut() echo($fn);',
   };
   const calls = 'use <wheel.scad>\nuse <hub.scad>\nwheel(); hub();';
   const { lines } = await run(`${calls} wheel($fn = 7);`, { files });
-  expect(lines).toEqual(['48, 48', '48', '0', '48, 7', '7']);
+  expect(lines).toEqual(['48, 48', '48', '6', '0', '48, 7', '7', '7']);
   const own = await run(`$fn = 9; ${calls}`, { files });
-  expect(own.lines).toEqual(['9, 9', '9', '9']);
+  expect(own.lines).toEqual(['9, 9', '9', '9', '9']);
 });
 
 test('functions may call themselves a million times where that is their last step', async () => {

@@ -45,6 +45,8 @@ export interface Dynamics {
   readonly name: string;
   readonly value: Value;
   readonly outer: Dynamics | undefined;
+  /** A used file has it for all of its modules, and the next used file may have another. */
+  readonly isOfUsedFile?: boolean;
 }
 
 /**

@@ -67,8 +67,9 @@ export class UsedFiles {
     let dynamics = callers;
     for (let own = file.dynamics; own && own !== initial; own = own.outer) {
       const { name, value } = own;
-      const isOpen = findDynamic(callers, name) === findDynamic(initial, name);
-      if (isOpen) dynamics = { name, value, outer: dynamics };
+      const known = findDynamic(callers, name);
+      const isOpen = known?.isOfUsedFile || known === findDynamic(initial, name);
+      if (isOpen) dynamics = { name, value, outer: dynamics, isOfUsedFile: true };
     }
     return dynamics;
   }
