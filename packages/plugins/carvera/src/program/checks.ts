@@ -32,7 +32,7 @@ export function checksFor(
   ];
   // Whoever has yet to set the zero lowers the tool for that, so its height isn't judged from there.
   const isZeroWrong = travel.state === 'blocked';
-  const inTheWay = toolInTheWay(mill, program, isZeroWrong ? undefined : workOffset);
+  const inTheWay = toolInTheWay(mill, program, isZeroWrong);
   if (inTheWay !== undefined) {
     checks.push({
       id: 'bit',
@@ -101,15 +101,15 @@ export function emptySpindle(
 /** A cancelled program leaves the tool in the cut, and the mill still knows its place: nothing else would have it raised. */
 export function toolInTheWay(
   { status, facts }: CarveraMill,
-  program: Pick<CarveraProgram, 'beginsSideways'>,
-  workOffset: string | undefined,
+  { sidewaysFrom }: Pick<CarveraProgram, 'sidewaysFrom'>,
+  isZeroWrong = false,
 ): string | undefined {
-  if (!program.beginsSideways || !status) return undefined;
-  const isInUse = facts.workOffset === workOffset;
-  const known = workOffset === undefined ? undefined : facts.offsets.get(workOffset);
+  if (sidewaysFrom === undefined || !status) return undefined;
+  const isInUse = facts.workOffset === sidewaysFrom;
+  const zero = isInUse ? status.machine.z - status.work.z : facts.offsets.get(sidewaysFrom)?.z;
   return bitInTheWay({
     now: status.machine.z,
-    zero: isInUse ? status.machine.z - status.work.z : known?.z,
+    zero: isZeroWrong ? undefined : zero,
     top: carveraTravel.z.max,
     stopped: facts.stoppedHeight,
   });

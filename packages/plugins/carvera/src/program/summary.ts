@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
-  beginsSideways,
   cleanGcodeLine,
   gcodeLineOf,
   gcodeWords,
+  sidewaysFrom,
   ToolPath,
   type Extents,
   type ToolPathStart,
@@ -38,8 +38,8 @@ export interface CarveraProgram {
   readonly uses: readonly string[];
   /** The first line that the mill reads otherwise than it is meant. */
   readonly misread?: { readonly line: number; readonly reason: string };
-  /** It moves X or Y before it has raised Z above the zero. */
-  readonly beginsSideways: boolean;
+  /** The zero from which it moves X or Y before it has raised Z above that. */
+  readonly sidewaysFrom?: string;
   /** Milliseconds, without what starting and stopping costs. */
   readonly estimatedDuration: number;
 }
@@ -75,7 +75,7 @@ export async function summarizeCarveraProgram(
   let minutes = 0;
   let changes = 0;
   let misread: CarveraProgram['misread'];
-  let isSideways: boolean | undefined;
+  let sideways: string | false | undefined;
   for (let at = 0; at < text.length; lines += 1) {
     if (lines % LINES_IN_A_ROW === LINES_IN_A_ROW - 1) await nextTurn();
     const end = text.indexOf('\n', at);
@@ -101,7 +101,7 @@ export async function summarizeCarveraProgram(
     }
     const { system: used } = path;
     if (path.follow(line) !== undefined) misread ??= { line: lines + 1, reason: wrongArc };
-    isSideways ??= beginsSideways(line, path);
+    sideways ??= sidewaysFrom(line, path);
     const isEnd = !system && path.system !== used; // it chooses the first zero again
     if (isEnd) stages.push({ tool: fitted, system: used, extents: path.takeStage() });
     spindleSpeed = Math.max(spindleSpeed, line.values.get('S') ?? 0);
@@ -135,7 +135,7 @@ export async function summarizeCarveraProgram(
     workOffsets: [...workOffsets],
     uses: [...uses],
     ...(misread && { misread }),
-    beginsSideways: isSideways === true,
+    ...(sideways && { sidewaysFrom: sideways }),
     estimatedDuration: Math.round(minutes * 60_000 + changes * TOOL_CHANGE_MILLISECONDS),
   };
 }

@@ -61,8 +61,8 @@ export async function prepareJob(
     parser: { id: 'carvera.gcode', version: '1' },
     providerData: {
       lines,
-      beginsSideways: program.beginsSideways,
       turned: [...program.turned],
+      ...(program.sidewaysFrom !== undefined && { sidewaysFrom: program.sidewaysFrom }),
       ...(bounds && { bounds }),
       ...(firstTool !== undefined && { firstTool }),
     },

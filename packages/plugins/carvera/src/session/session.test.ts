@@ -217,6 +217,20 @@ test('after a cancelled cut, a program that begins sideways waits until the tool
   }
 });
 
+test('the tool’s height is judged from the zero that the program chooses', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  controller.position = { x: -300, y: -200, z: -50 };
+  controller.offsets.set('G54', { x: -300, y: -200, z: -60 });
+  controller.offsets.set('G55', { x: -200, y: -200, z: -45 });
+  await room.until((report) => motionOf(report)?.position.machine?.['z'] === -50);
+  const statusOf = async (program: string, workOffset: string) =>
+    (await room.prepare(program, { workOffset })).status;
+  assert.equal(await statusOf('G54\nG0 X1', 'G55'), 'ready');
+  assert.equal(await statusOf('G55\nG0 X1', 'G54'), 'blocked');
+});
+
 test('no spindle is started with no tool in it, but where the laser takes its place', async () => {
   const room = await openMillRoom();
   const { controller } = room.simulator;

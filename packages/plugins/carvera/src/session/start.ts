@@ -21,12 +21,10 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
   }
   const refusal = refusalNow(mill);
   if (refusal) return refusal;
-  const { beginsSideways = false, turned = [] } = start.providerData as Partial<
-    Pick<CarveraProgram, 'beginsSideways' | 'turned'>
+  const { turned = [], ...program } = start.providerData as Partial<
+    Pick<CarveraProgram, 'sidewaysFrom' | 'turned'>
   >;
-  const reason =
-    emptySpindle(mill, { turned }) ??
-    toolInTheWay(mill, { beginsSideways }, workOffsetIn(submission));
+  const reason = emptySpindle(mill, { turned }) ?? toolInTheWay(mill, program);
   if (reason !== undefined) return mill.rejected('MACHINE_ACTION_PRECONDITION_FAILED', reason);
 
   const { facts, confirmedStops } = mill;

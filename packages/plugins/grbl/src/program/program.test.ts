@@ -186,20 +186,21 @@ test('a program that chooses another zero, or a bit that nobody may change, is t
   );
 });
 
-const beginnings: readonly (readonly [program: string, beginsSideways: boolean])[] = [
-  ['G0X60Y20\nZ10', true],
-  ['G0X60Z10', true],
-  ['G0Z10\nX60', false],
-  ['G92Z5\nG0X60', true],
-  ['G10L20P1X0Y0\nG0Z5\nX60', false],
-  ['G1Z-1F100\nX60', true],
-  ['G53G0Z-5\nG0X60', false],
-  ['G91G28Z0\nG90G0X60', false],
-  ['G28\nG0Z5', true],
-  ['G91G0Z2\nX60', true],
-  ['G91G0Z9\nX60', false],
+const beginnings: readonly (readonly [program: string, sidewaysFrom: string | undefined])[] = [
+  ['G0X60Y20\nZ10', 'G54'],
+  ['G0X60Z10', 'G54'],
+  ['G55\nG0X60', 'G55'],
+  ['G0Z10\nX60', undefined],
+  ['G92Z5\nG0X60', 'G54'],
+  ['G10L20P1X0Y0\nG0Z5\nX60', undefined],
+  ['G1Z-1F100\nX60', 'G54'],
+  ['G53G0Z-5\nG0X60', undefined],
+  ['G91G28Z0\nG90G0X60', undefined],
+  ['G28\nG0Z5', 'G54'],
+  ['G91G0Z2\nX60', 'G54'],
+  ['G91G0Z9\nX60', undefined],
 ];
-test.for(beginnings)('whether %j moves sideways before it has raised the bit', ([text, is]) => {
+test.for(beginnings)('whether %j moves sideways before it has raised the bit', ([text, zero]) => {
   const start = { place: { x: 0, y: 0, z: -5 } };
-  assert.equal(readGrblProgram(text, 'test.nc', start).beginsSideways, is);
+  assert.equal(readGrblProgram(text, 'test.nc', start).sidewaysFrom, zero);
 });

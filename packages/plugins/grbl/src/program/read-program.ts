@@ -1,6 +1,5 @@
 import type { MachineProgramSummary } from '@zorlen/runtime/machines';
 import {
-  beginsSideways,
   type Extents,
   faultOfLine,
   isWorkOffset,
@@ -8,6 +7,7 @@ import {
   programLines,
   type GcodeFault,
   readGcodeLine,
+  sidewaysFrom,
   ToolPath,
   type ToolPathStart,
 } from '@zorlen/runtime/machines/gcode';
@@ -29,8 +29,8 @@ export interface GrblProgram {
   /** How far it reaches from each work zero in its turn, as the machine has them. */
   readonly stages: readonly ProgramStage[];
   readonly machineExtents: Extents;
-  /** It moves X or Y before it has raised Z above the zero. */
-  readonly beginsSideways: boolean;
+  /** The zero from which it moves X or Y before it has raised Z above that. */
+  readonly sidewaysFrom: string | undefined;
 }
 
 export interface BitChange {
@@ -63,7 +63,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
   let firstTool: number | undefined;
   let named: number | undefined;
   let hasMoved = false;
-  let isSideways: boolean | undefined;
+  let sideways: string | false | undefined;
   /** A bit change has left Z elsewhere than the program did. */
   let isLifted = false;
   for (const { number: line, text: words } of lines) {
@@ -98,7 +98,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       const units = /G2[01](?![\d.])/.exec(words)?.[0];
       if (units) path.scale = units === 'G20' ? MILLIMETRES_PER_INCH : 1;
     }
-    if (!('error' in read)) isSideways ??= beginsSideways(read, path);
+    if (!('error' in read)) sideways ??= sidewaysFrom(read, path);
     if (isLifted && /Z/.test(words)) {
       // G28, G30 and G53 go to a place of the machine, wherever Z stands.
       const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);
@@ -122,7 +122,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     summary: { name, facts },
     stages,
     machineExtents: path.machine.value,
-    beginsSideways: isSideways === true,
+    sidewaysFrom: sideways || undefined,
   };
 }
 

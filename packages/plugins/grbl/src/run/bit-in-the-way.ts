@@ -8,16 +8,18 @@ import type { GrblController } from '../controller/controller.ts';
 import type { GrblProgram } from '../program/read-program.ts';
 
 export function bitInTheWay(
-  { run, machine, travel }: GrblController,
-  program: Pick<GrblProgram, 'beginsSideways'>,
-  zero: Position | undefined,
+  controller: GrblController,
+  { sidewaysFrom }: Pick<GrblProgram, 'sidewaysFrom'>,
+  isZeroWrong = false,
 ): string | undefined {
-  if (!program.beginsSideways || !machine) return undefined;
+  const { run, machine, travel } = controller;
+  if (sidewaysFrom === undefined || !machine) return undefined;
+  const origin = isZeroWrong ? undefined : originOf(controller, sidewaysFrom);
   const { endedHeight, startedAt, state } = run ?? {};
   const hasStopped = startedAt !== undefined && state !== 'completed'; // else it has moved nothing
   return judgeHeights({
     now: machine.z,
-    zero: zero?.z,
+    zero: origin && shifted(controller, origin).z,
     top: travel?.z.max,
     stopped: hasStopped ? endedHeight : undefined,
   });

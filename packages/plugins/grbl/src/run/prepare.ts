@@ -34,7 +34,6 @@ export async function prepareJob(
   });
   // Whoever has yet to set the zero lowers the bit for that, so its height isn't judged from there.
   const isZeroWrong = programChecks.some(({ id, state }) => id === 'travel' && state === 'blocked');
-  const zero = origin && !isZeroWrong ? shifted(controller, origin) : undefined;
   const checks = [
     ...grblChecks(controller),
     ...programChecks,
@@ -43,7 +42,7 @@ export async function prepareJob(
       used: controller.usedOffset,
       ofProgram: program.workOffsets.map(({ name }) => name),
     }),
-    ...bitCheck(controller, program, zero), // before anybody is asked to move the bit above another stock
+    ...bitCheck(controller, program, isZeroWrong), // before anybody is asked to move the bit above another stock
     ...fittedBitChecks(controller, program),
     idleCheck(controller),
   ];
@@ -75,9 +74,9 @@ function zerosOf(controller: GrblController): ReadonlyMap<string, Position> {
 function bitCheck(
   controller: GrblController,
   program: GrblProgram,
-  zero: Position | undefined,
+  isZeroWrong: boolean,
 ): MachineCheck[] {
-  const detail = bitInTheWay(controller, program, zero);
+  const detail = bitInTheWay(controller, program, isZeroWrong);
   if (detail === undefined) return [];
   return [
     {

@@ -544,3 +544,18 @@ test('after a stop in the cut, a program that begins sideways waits until the bi
   });
   await eventually(async () => assert.equal((await shop.load(program)).status, 'accepted'));
 });
+
+test('the bit’s height is judged from the zero that the program chooses', async () => {
+  const shop = await openReadyWorkshop();
+  shop.grbl.offsets.set('G55', { ...zero, z: -5 });
+  await shop.use('motion:offset.select', { workOffset: 'G54' }); // Qiv hears where they lie
+  await shop.use('motion:motion.step', { axis: 'z', distance: -10, feed: 3000 });
+  await shop.until((report) => positionOf(report)?.['z'] === -10);
+  const isReady = async (program: string, workOffset: string) =>
+    (await shop.prepare(program, { workOffset })).status === 'ready';
+  assert.equal(await isReady('G54\nG0X1', 'G55'), true);
+  assert.equal(await isReady('G55\nG0X1', 'G54'), false);
+  const refused = await shop.load('G55\nG0X1', { workOffset: 'G54' });
+  assert.match(refused.status === 'rejected' ? refused.message : '', /^The bit is 5 mm below/);
+  assert.equal((await shop.load('G54\nG0X1', { workOffset: 'G55' })).status, 'accepted');
+});

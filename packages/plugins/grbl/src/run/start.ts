@@ -7,7 +7,7 @@ import { pollInterval } from '../protocol/realtime.ts';
 import { knownModes } from '../state/hearing.ts';
 import { isStopping } from '../state/state.ts';
 import { readGrblProgram } from '../program/read-program.ts';
-import { bitInTheWay, originOf, shifted, startOf } from './bit-in-the-way.ts';
+import { bitInTheWay, startOf } from './bit-in-the-way.ts';
 import { feed } from './feed.ts';
 import { fittedBitChecks } from './fitted-bit.ts';
 import { GrblRun } from '../controller/run.ts';
@@ -31,10 +31,9 @@ export async function startJob(
   const text = await readProgram(controller, artifact, signal);
   const name = fileNameOf(artifact.path);
   const chosen = submissionOf(submission);
-  const zero = originOf(controller, chosen.workOffset);
   const program = readGrblProgram(text, name, startOf(controller, chosen.workOffset));
   const inTheWay =
-    bitInTheWay(controller, program, zero && shifted(controller, zero)) ??
+    bitInTheWay(controller, program) ??
     fittedBitChecks(controller, program).find(({ state }) => state === 'blocked')?.detail;
   // Meanwhile another job may have been started, or an axis jogged.
   return (

@@ -3,15 +3,18 @@ import { movesAxes, type GcodeLine } from './gcode-line.ts';
 import type { ToolPath } from './tool-path.ts';
 
 /**
- * Whether a program begins with a move in X or Y, before it has raised Z above the zero. Nothing is decided by lines that only
- * set something, or that leave Z below the zero. `path` has followed the line.
+ * The work zero from which a program begins with a move in X or Y; false when it has raised Z above the zero before. Nothing is
+ * decided by lines that only set something, or that leave Z below the zero. `path` has followed the line.
  */
-export function beginsSideways(line: GcodeLine, { place }: ToolPath): boolean | undefined {
+export function sidewaysFrom(
+  line: GcodeLine,
+  { place, system }: ToolPath,
+): string | false | undefined {
   const { commands, values } = line;
   const once = commands.get('once');
   const isParking = once === 'G28' || once === 'G30';
   if (!isParking && !movesAxes(line)) return undefined;
-  if (values.has('X') || values.has('Y') || !values.has('Z')) return true;
+  if (values.has('X') || values.has('Y') || !values.has('Z')) return system;
   return place.z === undefined || place.z >= 0 ? false : undefined; // unknown: a place of the machine
 }
 

@@ -2,7 +2,7 @@
 
 export { arcPoints } from './arc-points.ts';
 export { arcExtremes, axesOfPlane, distanceOf, readArc, sweepOf, type ArcInput } from './arcs.ts';
-export { beginsSideways, bitInTheWay, raiseBit } from './bit-in-the-way.ts';
+export { bitInTheWay, raiseBit, sidewaysFrom } from './bit-in-the-way.ts';
 export { decimal } from './decimal.ts';
 export {
   faultOfLine,
