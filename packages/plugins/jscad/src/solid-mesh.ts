@@ -76,11 +76,17 @@ function withoutFolds(corners: Float32Array): Float32Array {
     triangles.subarray(face * 3, face * 3 + 3),
   );
   const alike = Map.groupBy(faces, (face) => face.toSorted().join(' '));
-  const single = [...alike.values()].filter(({ length }) => length !== 2).flat();
+  const rest = [...alike.values()].filter((faces) => !isFold(faces)).flat();
   return separateCorners({
     positions,
-    triangles: Uint32Array.from(single.flatMap((face) => [...face])),
+    triangles: Uint32Array.from(rest.flatMap((face) => [...face])),
   });
+}
+
+/** Whether faces of the same corners are one and its back, and not one that is there twice, as of a body within itself. */
+function isFold([face, back, ...more]: readonly Uint32Array[]): boolean {
+  if (!face || !back || more.length > 0) return false;
+  return back[(back.indexOf(face[1]!) + 1) % 3] === face[0];
 }
 
 type Polygons = Solid['polygons'];

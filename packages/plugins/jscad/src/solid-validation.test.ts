@@ -68,6 +68,12 @@ test.for<[string, Solid, reason: string, topology: object]>([
     },
   ],
   [
+    'a cube that is there twice, beside another',
+    geom3.create([...cube, ...cube, ...geom3.toPolygons(primitives.cube({ center: [9, 0, 0] }))]),
+    'non-manifold edges 18',
+    { openBoundaryEdges: 0 },
+  ],
+  [
     'a cube with a side that faces inwards',
     geom3.create([poly3.invert(cube[0]!), ...cube.slice(1)]),
     'non-manifold edges 4',
