@@ -16,12 +16,16 @@ import { isOutOfSight, wordsOfEnded, wordsOfFacts, wordsOfJob } from './words.ts
 
 const SHOWN_ENDED = 3;
 
+interface EndedProps {
+  readonly jobs: readonly MachineJob[];
+}
+
 /** What the machine runs, what waits for the person, and how the last programs went. */
 export function Jobs({ entry, state }: MachineProps) {
   const { machineId, descriptor } = entry;
   const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
   const open = openJobs(jobs);
-  const ended = jobs.filter((job) => !open.includes(job)).slice(0, SHOWN_ENDED);
+  const ended = jobs.filter((job) => !open.includes(job));
   if (descriptor.capabilities.jobs.type !== 'supported') return null;
   return (
     <section class="jobs" aria-label="Programs">
@@ -30,16 +34,41 @@ export function Jobs({ entry, state }: MachineProps) {
       ))}
       {!entry.freshness && <NewJob entry={entry} state={state} />}
       {fffProcessOf(descriptor.capabilities) && <SavedSettings entry={entry} state={state} />}
-      {ended.length > 0 && (
-        <ul class="quiet">
-          {ended.map((job) => (
-            <li key={job.jobId}>
-              {job.program.name}: {wordsOfEnded(job)}
-            </li>
-          ))}
-        </ul>
-      )}
+      <Ended jobs={ended.slice(0, SHOWN_ENDED)} />
+      <Earlier jobs={ended.slice(SHOWN_ENDED)} />
     </section>
+  );
+}
+
+function Ended({ jobs }: EndedProps) {
+  if (jobs.length === 0) return null;
+  return (
+    <ul class="quiet">
+      {jobs.map((job) => (
+        <li key={job.jobId}>
+          {job.program.name}: {wordsOfEnded(job)}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** For whoever adds up the time and filament of an order. */
+function Earlier({ jobs }: EndedProps) {
+  const [isOpen, setOpen] = useState(false);
+  if (jobs.length === 0) return null;
+  return (
+    <>
+      <button
+        type="button"
+        class="fold quiet"
+        aria-expanded={isOpen}
+        onClick={({ detail }) => detail < 2 && setOpen(!isOpen)}
+      >
+        Earlier programs
+      </button>
+      {isOpen && <Ended jobs={jobs} />}
+    </>
   );
 }
 

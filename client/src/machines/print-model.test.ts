@@ -79,6 +79,11 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await app.click('#machines .job .confirmation input');
   await app.press('#machines .job', 'Start on Simulated A1 mini');
   await cardSays('bracket.gcode.3mf: Done');
+
+  await app.press('.viewer', 'Print on Simulated A1 mini');
+  await app.press('#machines .job', 'Withdraw');
+  await app.press('#machines .jobs', 'Earlier programs');
+  await app.until(`document.querySelectorAll('#machines .jobs > ul > li').length === 4`);
 });
 
 /** A blue token with a black mark. */
