@@ -428,6 +428,7 @@ test('whoever worked from another zero is told that the program runs from the us
   await shop.use(play);
   await shop.untilRun('completed');
   assert.equal(shop.grbl.active, 'G54');
+  await shop.use('motion:offset.set', { axes: ['z'] });
   assert.match((await warningOf('G54')) ?? '', overlooked);
   await shop.use('motion:offset.set', { axes: ['x', 'y'] });
   assert.equal(await warningOf('G54'), undefined);

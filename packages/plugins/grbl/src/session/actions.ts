@@ -64,8 +64,10 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
     const zeros = axes.map((axis) => `${axis.toUpperCase()}0`).join('');
     const reply = await controller.send(`G10L20P${place}${zeros}`);
     await rereadOffsets(controller);
-    // Whoever sets a zero works from it, also where a program's end had chosen it.
-    if (reply.type === 'ok') controller.tell({ type: 'offsetSelected', workOffset });
+    // Whoever sets the place of a piece works from it, also where a program's end had chosen that zero. Z alone is set for the
+    // next bit, too, and who does that may not have noticed the change.
+    const isPlaced = axes.some((axis) => axis !== 'z');
+    if (reply.type === 'ok' && isPlaced) controller.tell({ type: 'offsetSelected', workOffset });
     if (reply.type === 'ok' && axes.includes('z')) controller.tell({ type: 'zeroFound' });
     return controller.replied(reply);
   },
