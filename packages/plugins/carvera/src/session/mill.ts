@@ -38,7 +38,7 @@ const firstStatusWait = 3000; // milliseconds, as all times here; a free mill an
 const RETRY = 2000;
 const RETRY_OCCUPIED = 5000;
 export const defaultAskEvery = 200;
-const DIAGNOSE_EVERY = 5; // times that it is asked for its status
+const MORE_EVERY = 5; // times that it is asked for its status
 /** A mill that says nothing for so long is gone, whatever the network believes. */
 export const carveraIdleDrop = 15_000;
 
@@ -354,7 +354,9 @@ export class CarveraMill {
     this.#asked += 1;
     try {
       await this.write(carveraRealtime(realtime.ask));
-      if (this.#asked % DIAGNOSE_EVERY === 0) await this.send([carveraCommands.diagnose]);
+      if (this.#asked % MORE_EVERY > 0) return;
+      // A start or a program may have chosen another work zero, from which the mill then tells its place.
+      await this.send([carveraCommands.diagnose, carveraCommands.modes]);
     } catch {
       // The reader hears that the link is gone.
     } finally {

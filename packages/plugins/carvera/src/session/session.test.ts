@@ -231,6 +231,18 @@ test('the tool’s height is judged from the zero that the program chooses', asy
   assert.equal(await statusOf('G55\nG0 X1', 'G54'), 'blocked');
 });
 
+test('a place is told from the zero that the program runs from', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  controller.offsets.set('G55', { x: -100, y: 0, z: 0 });
+  await room.start(`G55\n${'G1 X-9 F600\nX-1\n'.repeat(40)}`);
+  await room.until(
+    (report) => report.run?.state === 'running' && motionOf(report)?.workOffset.id === 'G55',
+  );
+  await room.use('controller:run.cancel');
+});
+
 test('no spindle is started with no tool in it, but where the laser takes its place', async () => {
   const room = await openMillRoom();
   const { controller } = room.simulator;
