@@ -6,6 +6,7 @@ const ZERO = 48;
 const NINE = 57;
 const LOWER_CASE = 32; // the bit that "E" lacks and "e" has
 const E = 101;
+const LONGEST_VECTOR = 200; // letters; a damaged file may have a million numbers without a word between them
 
 /**
  * A binary STL file as the format has it: one block, its number of triangles, and nothing behind them. Some programs never
@@ -92,8 +93,11 @@ function isDigit(letter = 0): boolean {
 
 /** Names of solids may have commas, too. */
 function isInVector(bytes: Uint8Array, at: number): boolean {
+  const earliest = Math.max(0, at - LONGEST_VECTOR);
   let end = at; // of the word before the numbers
-  while (end > 0 && (bytes[end - 1]! <= NINE || (bytes[end - 1]! | LOWER_CASE) === E)) end -= 1;
+  while (end > earliest && (bytes[end - 1]! <= NINE || (bytes[end - 1]! | LOWER_CASE) === E)) {
+    end -= 1;
+  }
   const word = String.fromCharCode(...bytes.subarray(Math.max(0, end - 6), end));
   return /^(?:vertex|normal)$/i.test(word);
 }
