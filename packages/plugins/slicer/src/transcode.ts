@@ -83,12 +83,11 @@ async function sliceThroughBambuStudio(
   const bytes = to === 'gcode' ? readPlateProgram(archive) : archive;
   const warnings: KernelIssue[] = [];
   if (reason !== undefined) {
-    const warning = mergedColors(model, reason, 'bambu-studio');
     const wayOut =
       reason === joinedByOpenscad
         ? ' From a replicad or JSCAD model, each part prints in its own.'
         : '';
-    warnings.push({ ...warning, message: `${warning.message}${wayOut}` });
+    warnings.push(mergedColors(model, reason, 'bambu-studio', wayOut));
   }
   return createKernelSuccess([createExportFile(to, `model.${to}`, bytes)], warnings);
 }
@@ -153,7 +152,12 @@ function warningsOf(
 ): KernelIssue[] {
   const warnings: KernelIssue[] = [];
   if (new Set(model.parts.map(({ color }) => color)).size > 1) {
-    warnings.push(mergedColors(model, 'The built-in slicer prints with one filament', 'reference'));
+    const reason = 'The built-in slicer prints with one filament';
+    const wayOut =
+      settings.printerModel !== undefined && mergeReason(model, false) === undefined
+        ? ' With Bambu Studio installed, each part prints in its own.'
+        : '';
+    warnings.push(mergedColors(model, reason, 'reference', wayOut));
   }
   const warn = (message: string, code: KernelIssueCode = 'GEOMETRY_INVALID') =>
     warnings.push({ severity: 'warning', code, type: 'kernel', message });

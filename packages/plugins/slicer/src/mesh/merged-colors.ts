@@ -6,6 +6,7 @@ export function mergedColors(
   { parts, color }: Pick<TriangleModel, 'color'> & { parts: readonly { color?: string }[] },
   reason: string,
   engine: string,
+  wayOut = '',
 ): KernelIssue {
   const colors = new Set(parts.map((part) => part.color ?? 'uncoloured')); // many parts may share one
   const inColor = color === undefined ? '' : `, in ${color}`;
@@ -13,7 +14,7 @@ export function mergedColors(
     severity: 'warning',
     code: 'REPRESENTATION_UNSUPPORTED',
     type: 'kernel',
-    message: `${reason}, so the model's ${colors.size} colours (${[...colors].join(', ')}) print as one${inColor}.`,
+    message: `${reason}, so the model's ${colors.size} colours (${[...colors].join(', ')}) print as one${inColor}.${wayOut}`,
     details: {
       operation: 'transcode',
       engine,
