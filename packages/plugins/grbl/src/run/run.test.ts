@@ -423,15 +423,20 @@ test('whoever worked from another zero is told that the program runs from the us
   await shop.use('motion:offset.select', { workOffset: 'G54' });
   assert.equal(await warningOf('G54'), undefined);
   shop.grbl.offsets.set('G55', zero);
-  await shop.load('G0X1Y1\nM30', { workOffset: 'G55' });
-  await shop.until(({ state }) => state.status === 'held');
-  await shop.use(play);
-  await shop.untilRun('completed');
-  assert.equal(shop.grbl.active, 'G54');
-  await shop.use('motion:offset.set', { axes: ['z'] });
-  assert.match((await warningOf('G54')) ?? '', overlooked);
-  await shop.use('motion:offset.set', { axes: ['x', 'y'] });
-  assert.equal(await warningOf('G54'), undefined);
+  for (const [ofForm, program] of [
+    ['G55', 'G0X1Y1\nM30'],
+    ['G54', 'G55\nG0X1Y1\nM30'],
+  ] as const) {
+    await shop.load(program, { workOffset: ofForm });
+    await shop.until(({ state }) => state.status === 'held');
+    await shop.use(play);
+    await shop.untilRun('completed');
+    assert.equal(shop.grbl.active, 'G54');
+    await shop.use('motion:offset.set', { axes: ['z'] });
+    assert.match((await warningOf('G54')) ?? '', overlooked);
+    await shop.use('motion:offset.set', { axes: ['x', 'y'] });
+    assert.equal(await warningOf('G54'), undefined);
+  }
 });
 
 test('a program that chooses its zero itself is not said to run from another one', async () => {

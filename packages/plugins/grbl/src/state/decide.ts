@@ -52,8 +52,12 @@ export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
         workOffset: event.workOffset,
         chosenOffset: event.workOffset,
       });
-    case 'offsetTaken':
-      return become({ ...state, workOffset: event.workOffset });
+    case 'offsetTaken': {
+      const { workOffset } = event;
+      // Many programs choose G54 by habit, whatever people work from.
+      const isOther = workOffset !== 'G54';
+      return become({ ...state, workOffset, ...(isOther && { chosenOffset: workOffset }) });
+    }
     case 'offsetsChanged':
       return become({ ...state, offsetRevision: state.offsetRevision + 1 });
     case 'zeroFound': {

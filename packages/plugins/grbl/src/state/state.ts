@@ -77,7 +77,7 @@ export interface GrblState {
   readonly home: Position | undefined;
   readonly workOrigin: Position;
   readonly workOffset: WorkOffset;
-  /** The work coordinate system that somebody chose last, at the machine or for a program. */
+  /** The work coordinate system that somebody chose last, at the machine, for a program or in it. */
   readonly chosenOffset: WorkOffset;
   readonly offsets: ReadonlyMap<string, GrblAxes>;
   /** Where the bit stood when the Z zero of a work coordinate system was found, in machine coordinates. */
