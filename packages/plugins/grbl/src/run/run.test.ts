@@ -454,6 +454,7 @@ test('a program that chooses its zero itself is not said to run from another one
   assert.match(await told(usual, 'G54'), remedy);
   assert.match(await told(usual, 'G55'), /nothing runs from that of G55/);
   assert.match(await told(usual, 'G55'), remedy);
+  assert.doesNotMatch(await told('G55\nG0X1Y1', 'G54'), /To run it from G54/);
   assert.match(await told('G0X1Y1\nG54\nX2', 'G55'), /changes from the G55 zero to that of G54/);
 });
 

@@ -67,7 +67,10 @@ export function ownZero({ chosen, own, where, stages }: OwnZero): MachineCheck {
       ? { detail: `${where} changes from the ${chosen} zero to that of ${own}.` }
       : {
           detail: `${where} chooses the ${own} zero, so nothing runs from that of ${chosen}.`,
-          remedy: { type: 'person', instruction: runFromOther(chosen, own) },
+          // Who left the form as it was may have written that zero into the program on purpose.
+          ...(chosen !== usual && {
+            remedy: { type: 'person', instruction: runFromOther(chosen, own) },
+          }),
         }),
   };
 }
