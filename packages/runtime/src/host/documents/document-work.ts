@@ -66,14 +66,19 @@ export async function createOperationOwner(
 ): Promise<OperationOwner> {
   const file = canonicalGeometryFile(geometryFile);
   const entryPath = entryPathOf(file);
-  const readScript = async (path: string) => {
-    try {
-      return new TextDecoder().decode(await services.bundlerFilesystem.readFile(path));
-    } catch (error) {
-      // The kernel tells what is missing.
-      if (isNotFoundError(error) || codeOf(error) === 'EISDIR') return undefined;
-      throw error;
-    }
-  };
-  return { kind, file, binding: await registry.resolveKernelBinding(entryPath, readScript) };
+  const read = (path: string) => readScript(services, path);
+  return { kind, file, binding: await registry.resolveKernelBinding(entryPath, read) };
+}
+
+export async function readScript(
+  { bundlerFilesystem }: Pick<RuntimeServices, 'bundlerFilesystem'>,
+  path: string,
+): Promise<string | undefined> {
+  try {
+    return new TextDecoder().decode(await bundlerFilesystem.readFile(path));
+  } catch (error) {
+    // The kernel tells what is missing.
+    if (isNotFoundError(error) || codeOf(error) === 'EISDIR') return undefined;
+    throw error;
+  }
 }

@@ -78,6 +78,24 @@ test('a faulty model tells its fault, and works again once its file is mended', 
   expect(await view.read()).toMatchObject(drawing(5));
 });
 
+test.each([
+  ['a.box.js', `import 'lattice/cells'`, ['.lattice.js']],
+  ['a.box.js', `import 'lattice'; import 'box'`, []],
+  ['a.box.js', `import 'other'`, []],
+  ['a.js', `import 'lattice'`, []],
+])('a faulty %s with %j is told to end in %j', async (path, text, endings) => {
+  const kernels = [
+    { id: 'box', extensions: ['box.js', 'js'], scripts: { library: 'box' } },
+    { id: 'lattice', extensions: ['lattice.js'], scripts: { library: 'lattice' } },
+  ].map((names) => new BoxKernel({ names }).registration);
+  const { client } = await startHost({ runtime: { kernels }, files: { [path]: text } });
+  const advice = endings.map((ending) => expect.stringContaining(`ends in "${ending}", not in`));
+  const issues = [...advice, `${path} tells no width.`].map((message) => ({ message }));
+  expect(await client.open({ source: { path } }).evaluation()).toMatchObject({
+    evaluation: { success: false, issues },
+  });
+});
+
 test('a file without a kernel is refused by name', async () => {
   const { client } = await startHost({ files: { 'a.step': '' } });
   const step = { path: 'a.step' };

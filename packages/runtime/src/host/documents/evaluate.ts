@@ -11,6 +11,7 @@ import { runAnnounced } from './announced-operation.ts';
 import { retryWhileFilesChange, type BuildRequest } from './build-model.ts';
 import { assertWanted, isCurrent } from './currency.ts';
 import { type DocumentWork, writeStage } from './document-work.ts';
+import { tellMisleadingName } from './misleading-name.ts';
 import { noteParameters } from './note-parameters.ts';
 import type {
   DocumentRecord,
@@ -55,7 +56,8 @@ export function createEvaluations(
       events.onEvaluating({ documentId: document.id, intent, evaluationId, ...generation });
     };
     return aborts.run({ sequence: Number(id), controller, onBegin }, async () => {
-      const built = await withModelFaults(() => retryWhileFilesChange(work, attempt));
+      const tried = await withModelFaults(() => retryWhileFilesChange(work, attempt));
+      const built = await tellMisleadingName(work, document.file, tried);
       if (built.success) await noteParameters(work, built.data);
       assertWanted(attempt);
       return publish(attempt, await writeModelFiles(work, attempt, built));

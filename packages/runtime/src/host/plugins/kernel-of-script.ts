@@ -78,6 +78,6 @@ function pathsOfImport(written: string): readonly string[] {
 const tokens =
   /\/\/.*|\/\*[^]*?(?:\*\/|$)|\b(?:from|import|require)\s*\(?\s*(["'`])(?<name>[^"'`\n]+)\1|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\[^]|[^`\\])*(?:`|$)/g;
 
-function importedNames(source: string): string[] {
+export function importedNames(source: string): string[] {
   return Array.from(source.matchAll(tokens), ({ groups }) => groups?.['name'] ?? '');
 }
