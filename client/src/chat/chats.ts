@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
 import { isNotFoundError, isPlainRecord, randomUuid } from '@zorlen/core';
+import type { NodeFsProviderClient } from '@zorlen/filesystem/client';
 import type { RevisionAnswers } from '@zorlen/revisions/channel';
 import { chatFiles, chatsDirectory, type ChatRecord } from '@zorlen/types';
 import { connectAgentHost, type AgentChannel } from '../project/agent-channel.ts';
@@ -19,6 +20,7 @@ export interface ChatInfo {
 
 const MAX_TITLE_CHARACTERS = 60;
 const MOST_ATTEMPTS = 5; // to change a record that others change too
+const ROW_END_BYTES = 4096; // a row's time stands near its end, after whatever was said
 
 /** The chats of a project. Their logs belong to the agent's host, and their records to the pages. */
 export class ProjectChats {
@@ -140,8 +142,7 @@ export class ProjectChats {
     const segments = `${chatsDirectory}/${id}/${chatFiles.segments}`;
     const names = await files.readdir(segments).catch(() => []);
     const logs = [logOf(id), ...names.map((name) => `${segments}/${name}`)];
-    const found = await Promise.all(logs.map((log) => files.stat(log).catch(() => undefined)));
-    const times = found.flatMap((log) => (log && log.size > 0 ? log.mtimeMs : []));
+    const times = (await Promise.all(logs.map((log) => lastRowTime(files, log)))).flat();
     return times.length > 0 ? Math.max(...times) : undefined;
   }
 
@@ -175,6 +176,22 @@ export class ProjectChats {
 
 const recordOf = (id: string) => `${chatsDirectory}/${id}/${chatFiles.record}`;
 const logOf = (id: string) => `${chatsDirectory}/${id}/${chatFiles.log}`;
+
+/**
+ * When a log got its last row. The file itself is younger where it came with a backup, or with a copy that keeps no dates.
+ * Empty for a log without rows.
+ */
+async function lastRowTime(
+  files: Pick<NodeFsProviderClient, 'readFileStream' | 'stat'>,
+  path: string,
+): Promise<number | []> {
+  const { size, mtimeMs } = await files.stat(path).catch(() => ({ size: 0, mtimeMs: 0 }));
+  if (size === 0) return [];
+  const end = files.readFileStream(path, { position: Math.max(0, size - ROW_END_BYTES) });
+  const text = await new Response(end).text().catch(() => '');
+  const time = Date.parse([...text.matchAll(/"recordedAt":"([^"]+)"/g)].at(-1)?.[1] ?? '');
+  return Number.isNaN(time) ? mtimeMs : time;
+}
 
 /** Returns undefined when the bytes are no record. */
 function recordIn(bytes: Uint8Array | null): ChatRecord | undefined {
