@@ -1,6 +1,6 @@
 // Programs on their way to the printer: what they need, whether they fit, storing and starting them.
 
-import { isPlainRecord, messageOf, type JsonObject, type JsonValue } from '@zorlen/core';
+import { codeOf, isPlainRecord, messageOf, type JsonObject, type JsonValue } from '@zorlen/core';
 import { bambuPlates } from '@zorlen/bambu-studio-plugin/choices';
 import type {
   JobInput,
@@ -180,6 +180,8 @@ function remoteNameOf(name: string, digest: string): string {
   return `qiv-${words || 'print'}-${digest.slice(-8)}${programSuffix}`;
 }
 
+const brokenOff = 'the connection broke off. Print it again.';
+
 /** What a person can do about it, where the failure is only a code. */
 const uploadProblems: Readonly<Record<string, string>> = {
   MACHINE_UPLOAD_REFUSED: 'it refuses the file. Check its microSD card.',
@@ -187,6 +189,8 @@ const uploadProblems: Readonly<Record<string, string>> = {
   MACHINE_TLS_PIN_MISMATCH: 'it shows another certificate than when it was added.',
   MACHINE_CONNECT_FAILED: 'it refuses the connection.',
   MACHINE_CONNECT_TIMEOUT: 'it doesn’t answer.',
+  ECONNRESET: brokenOff,
+  EPIPE: brokenOff,
 };
 
 interface Transfer {
@@ -221,7 +225,7 @@ export async function transferJob(
     entry.receipt = { ...printer.accepted(), transferId: remoteName };
   } catch (error) {
     // Half a program in the printer starts nothing, so the job has failed for certain.
-    const reason = uploadProblems[messageOf(error)] ?? messageOf(error);
+    const reason = uploadProblems[codeOf(error) ?? ''] ?? messageOf(error);
     const message = `The program couldn’t be stored in the printer: ${reason}`;
     entry.receipt = printer.rejected({
       code: 'MACHINE_ACTION_PROVIDER_REJECTED',
