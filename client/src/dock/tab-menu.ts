@@ -10,7 +10,7 @@ export function menuOfTab(dock: DockviewApi, { api }: IDockviewPanel): ContextMe
   const split = (title: string, position: 'right' | 'bottom') => ({
     title,
     disabled: others.length === 0,
-    run: () => api.moveTo({ group, position }),
+    run: () => splitOff(dock, api, position),
   });
   const neighbours = directions.flatMap((direction) => {
     const neighbour = dock.adjacentGroupInDirection(group, direction);
@@ -30,6 +30,35 @@ export function menuOfTab(dock: DockviewApi, { api }: IDockviewPanel): ContextMe
     ...neighbours,
   ];
 }
+
+/** Views that share a row or a column evenly go on doing so, as where variants of a model are compared. */
+function splitOff(
+  dock: DockviewApi,
+  api: IDockviewPanel['api'],
+  position: 'right' | 'bottom',
+): void {
+  const { group } = api;
+  const [size, edge] =
+    position === 'right' ? (['width', 'top'] as const) : (['height', 'left'] as const);
+  const edgeOf = ({ element }: typeof group) => element.getBoundingClientRect()[edge];
+  const splitOf = ({ element }: typeof group) => element.closest('.dv-view-container');
+  const kindOf = ({ activePanel }: typeof group) => activePanel?.id.split(':', 1)[0];
+  const alike = dock.groups.filter(
+    (other) =>
+      kindOf(other) === kindOf(group) &&
+      splitOf(other) === splitOf(group) &&
+      edgeOf(other) === edgeOf(group) &&
+      Math.abs(other[size] - group[size]) <= ROUNDING_PIXELS,
+  );
+  const room = alike.reduce((sum, one) => sum + one[size], 0);
+  api.moveTo({ group, position });
+  if (alike.length === 1) return; // the library has halved it
+  // Those that give room come first, so that it isn't taken from what else is in the row.
+  const all = [...alike, api.group].toSorted((one, other) => other[size] - one[size]);
+  for (const one of all) one.api.setSize({ [size]: room / all.length });
+}
+
+const ROUNDING_PIXELS = 3; // sizes are whole, and the last group has what remains
 
 const STEP_PIXELS = 32;
 

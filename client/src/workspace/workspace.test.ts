@@ -363,24 +363,37 @@ test('a view that is closed leaves the parameters to one that is seen, not to on
   }
   const parametersAreOf = (path: string) =>
     app.until(`document.querySelector('#parameters h2')?.textContent === '${path}'`);
-  const chooseFrom = async (menuOf: string, item: string) => {
-    await app.until(`document.querySelector(${JSON.stringify(menuOf)})
-      ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })) !== undefined`);
-    await app.press('[role=menu]', item);
-  };
   const frontViewOf = (path: string) =>
     `[role=tab][aria-label="View of ${path}"][aria-selected=true]`;
   await openToStay(app, 'pine.scad');
   await parametersAreOf('pine.scad');
-  await chooseFrom('#files [title="oak.scad"]', 'Open in another view');
+  await chooseFrom(app, '#files [title="oak.scad"]', 'Open in another view');
   await parametersAreOf('oak.scad');
-  await chooseFrom('#files [title="elm.scad"]', 'Open in another view');
+  await chooseFrom(app, '#files [title="elm.scad"]', 'Open in another view');
   await parametersAreOf('elm.scad');
-  await chooseFrom(frontViewOf('elm.scad'), 'Split to the right');
+  await chooseFrom(app, frontViewOf('elm.scad'), 'Split to the right');
   await app.until(`${front}.includes('View of elm.scad,View of oak.scad')`);
   await app.inPage(chooseTab('Parameters'));
   await app.click(`${frontViewOf('elm.scad')} .close`);
   await parametersAreOf('oak.scad');
+});
+
+test('views that are split off one by one get the same room', async () => {
+  const { app, folder } = await openOtherProject();
+  const paths = ['elm.scad', 'fir.scad', 'oak.scad'];
+  for (const path of paths) writeFileSync(join(folder, path), 'cube(9);');
+  await app.inPage(`document.body.style.width = '1280px'`);
+  arrangeViews(
+    folder,
+    paths.map((path) => ({ path })),
+  );
+  const widths = `Array.from(document.querySelectorAll('.viewer'), (view) => view.clientWidth).filter(Boolean)`;
+  for (const [index, path] of paths.slice(1).entries()) {
+    await chooseFrom(app, `[role=tab][aria-label="View of ${path}"]`, 'Split to the right');
+    await app.until(`${widths}.length === ${index + 2}`);
+  }
+  await app.until(`Math.max(...${widths}) - Math.min(...${widths}) <= 3`);
+  await app.inPage(`document.body.style.width = ''`);
 });
 
 test('a file that is renamed leaves the tabs and their sizes as they were', async () => {
@@ -494,4 +507,10 @@ async function rename(app: DrivenApp, path: string, name: string): Promise<void>
   await app.inPage(`document.querySelector('dialog input').select();
     document.execCommand('insertText', false, '${name}')`);
   await app.click('dialog [type=submit]');
+}
+
+async function chooseFrom(app: DrivenApp, menuOf: string, item: string): Promise<void> {
+  await app.until(`document.querySelector(${JSON.stringify(menuOf)})
+    ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })) !== undefined`);
+  await app.press('[role=menu]', item);
 }
