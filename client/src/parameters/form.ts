@@ -199,8 +199,9 @@ function inputFor(schema: JsonObject, project: () => ProjectedField): FieldInput
     return { ...number, slider: { min: firstMultiple(min, ownStep), max, step: ownStep } };
   const fineStep = 10 ** Math.round(Math.log10((max - min) / 100)); // 0.1, 1, 10 and so on
   // Whole numbers without a unit mostly count something, such as teeth: a slider offers no 16.3 of them.
-  const isCount =
-    !unit && !toldUnit && max - min > 1 && [min, max, schema['default']].every(Number.isInteger);
+  const { default: initial, examples = [] } = schema;
+  const known = [min, max, initial, examples].flat();
+  const isCount = !unit && !toldUnit && max - min > 1 && known.every(Number.isInteger);
   const leastStep = step ?? (isCount ? 1 : 0);
   return { ...number, slider: { min, max, step: Math.max(leastStep, fineStep) } };
 }

@@ -68,16 +68,17 @@ test.each(trialSeeds(1, 2, 3))(
   },
 );
 
-test.each([
+test.each<[string, number, number, number, number, example?: number]>([
   ['teeth', 17, 8, 24, 1],
   ['wall', 2, 1, 10, 0.1],
   ['bend', 2.5, 1, 10, 0.1],
   ['opacity', 1, 0, 1, 0.01],
+  ['ratio', 1, 0, 5, 0.1, 0.5],
 ])(
   'the slider of %s = %d from %d to %d moves by %d',
-  async (name, value, minimum, maximum, step) => {
+  async (name, value, minimum, maximum, step, example = value) => {
     const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
-    const schema = { type: 'double', default: value, minimum, maximum };
+    const schema = { type: 'double', default: value, minimum, maximum, examples: [example] };
     state.showManifest(await manifestOf({ [name]: schema }, { [name]: value }));
     const { input } = state.form.value[0] as FormField;
     expect(input).toMatchObject({ slider: { step } });

@@ -62,7 +62,7 @@ test('a model defines its parameters, and its default values count no more', asy
           name: 'JscadParameters',
           additionalProperties: false,
           properties: {
-            width: { type: 'number', title: 'Width', minimum: 1, maximum: 20 },
+            width: { type: 'number', title: 'Width', minimum: 1, maximum: 20, examples: [1.5] },
             holes: { type: 'integer', minimum: 2 },
             metal: {
               oneOf: [

@@ -80,14 +80,15 @@ function schemaOf(definition: ParameterDefinition): ParameterSchema {
 }
 
 /**
- * A slider's step counts from its minimum, for which schemas have no word: it is left out. The library builds models
- * with initial values that their own limits or choices rule out, so these are widened.
+ * A slider's step counts from its minimum, for which schemas have no word: an example shows decimals. The library
+ * builds models with initial values that their own limits or choices rule out, so these are widened.
  */
 function valueSchemaOf({
   type,
   initial,
   min,
   max,
+  step,
   values = [],
   captions = [],
   checked,
@@ -99,11 +100,13 @@ function valueSchemaOf({
     case 'slider': {
       const value = numberIn(initial, type) ?? min ?? Math.min(0, max ?? 0);
       const own = typeof value === 'number' ? [value] : [];
+      const finest = step ?? (type === 'float' ? 0.1 : 1);
       return {
         type: type === 'int' ? 'integer' : 'number',
         default: value,
         ...(min !== undefined && { minimum: Math.min(min, ...own) }),
         ...(max !== undefined && { maximum: Math.max(max, ...own) }),
+        ...(min !== undefined && !Number.isInteger(finest) && { examples: [min + finest] }),
       };
     }
     case 'checkbox':
