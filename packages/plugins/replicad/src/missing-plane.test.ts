@@ -6,6 +6,12 @@ test.for([
   ['drawRoundedRectangle(60, 40, 5).extrude(5)', '.sketchOnPlane().extrude(…)'],
   ['outline.revolve()', ".sketchOnPlane('XZ').revolve(…)"],
   ['draw().hLine(5).vLine(5).sketchOnPlane()', '.close()'],
+  ['draw().hLine(5).vLine(5).sketchOnPlane()', '.done()'],
+  ['outline.loftWith(outline)', ".sketchOnPlane().loftWith(other.sketchOnPlane('XY', 30))"],
+  [
+    'draw().vLine(5).done().sweepSketch(() => outline)',
+    "path.sketchOnPlane('XZ').sweepSketch((plane) => outline.sketchOnPlane(plane))",
+  ],
 ] as const)('%s leads to %s', async ([code, step]) => {
   const { evaluate } = await startKernel(replicad(), {
     'a.ts': `

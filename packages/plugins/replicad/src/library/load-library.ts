@@ -25,6 +25,7 @@ import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
 import { useProfileCopies } from './sweeps.ts';
+import { refuseOtherProfiles } from './swept-profiles.ts';
 import { warnOfMisplacedAxes } from './turn-axes.ts';
 import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
@@ -79,6 +80,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
     importSTEP: createStepImport(library),
     importSTL: createStlImport(library),
   };
+  refuseOtherProfiles(changed); // before copies of them are made
   routeMethods(changed);
   return changed;
 }
