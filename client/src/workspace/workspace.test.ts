@@ -421,6 +421,23 @@ test('a file that is renamed leaves the tabs and their sizes as they were', asyn
   await app.until(`${front}.endsWith(',sizes.md')`);
 });
 
+test('the text in front stays there when the panels are put back', async () => {
+  const { app, folder } = await openOtherProject();
+  for (const name of ['first.md', 'last.md']) {
+    writeFileSync(join(folder, name), '');
+    await openToStay(app, name);
+    await app.until(`${front}.includes('${name}')`);
+  }
+  await app.inPage(chooseTab('first.md'));
+  await app.until(`${front}.includes('first.md')`);
+  await app.inPage(`document.querySelector('[role=tab][aria-label="Parameters"] .close').click()`);
+  await app.until(`!${tabs}.includes('Parameters')`);
+  await app.inPage(chooseTab('Files'));
+  await app.press('[role=menu]', 'Arrange the panels as at first');
+  await app.until(`${tabs}.includes('Parameters')`);
+  expect(await app.inPage(front)).toContain('first.md');
+});
+
 test('a tab that has no room is chosen from a list over the panels', async () => {
   const { app, folder } = await openOtherProject();
   for (const part of ['axle', 'bearing', 'chain']) {

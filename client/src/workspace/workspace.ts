@@ -148,8 +148,10 @@ export class Workspace {
   /** Puts the panels back to where they were at first. */
   resetLayout(): void {
     const staying = this.dock.tabs.filter(({ kind }) => kind !== 'panel');
+    const seen = staying.filter((tab) => this.dock.isInFront(tab));
     const { value: view } = this.#activeView;
     this.dock.arrange(defaultLayoutFor(innerWidth), staying);
+    for (const tab of seen) this.#bringToFront(tab);
     if (this.dock.isOpen(view)) this.#bringToFront(view); // the other panels are about its model
   }
 
