@@ -62,7 +62,7 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
     await workspace.history.ask({ type: 'connect', ...wish });
   };
   const chooseFolder = async () => {
-    const url = await qivPage.chooseFolder({ id: 'backup', isOnlyNamed: true });
+    const url = await askForFolder();
     if (url !== undefined) await connect({ kind: 'folder', url });
   };
   const enterAddress = async () => {
@@ -158,6 +158,8 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
   );
 }
 
+const askForFolder = () => qivPage.chooseFolder({ id: 'backup', isOnlyNamed: true });
+
 interface ProposalProps {
   readonly proposed: RemoteProposal;
   readonly accept: () => void;
@@ -250,6 +252,10 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
     });
     if (isAgreed) await history.ask({ type: 'disconnect' });
   };
+  const chooseFolder = async () => {
+    const url = await askForFolder();
+    if (url !== undefined) await history.ask({ type: 'connect', kind: 'folder', url });
+  };
   const push = async (repositoryUrl: string) => {
     try {
       await history.save();
@@ -262,6 +268,8 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
   const { long, isProblem } = wordsOf(sync);
   const { rewritten } = sync;
   const asksWhichCounts = sync.reason === 'rewritten' && rewritten !== undefined;
+  // Its drive may have another path now.
+  const isFolderAway = sync.reason === 'offline' && remote.url?.startsWith('file:');
   // Also after a push that was refused.
   const mayPush = !remote.fetchOnly && ['manual', 'queued', 'failed'].includes(sync.state);
   return (
@@ -293,6 +301,11 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
         <button type="button" onClick={() => void history.ask({ type: 'retryRemote' })}>
           {isProblem ? 'Try again' : 'Look for changes'}
         </button>
+        {isFolderAway && (
+          <button type="button" onClick={() => void chooseFolder()}>
+            Choose its folder …
+          </button>
+        )}
         <button type="button" onClick={() => void disconnect()}>
           Disconnect …
         </button>

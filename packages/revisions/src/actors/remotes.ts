@@ -14,6 +14,7 @@ import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
 import { createBareRepository } from '../git/bare-repository.ts';
+import { existsAt } from '../git/files.ts';
 import { isSilence } from '../git/remote-commands.ts';
 import { cloudRemoteName } from '../git/remotes.ts';
 import { hostOf } from '../git/transport-values.ts';
@@ -71,8 +72,10 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
         return cloud.registerProject(
           project ?? { id: cloudProjectId, name: await nameOfProject(options) },
         );
-      case 'folder':
-        return pathToFileURL(await prepareFolder(url, workspaceRoot)).href;
+      case 'folder': {
+        const before = (await port.listRemotes()).filter(isBackup);
+        return pathToFileURL(await prepareFolder(url, workspaceRoot, before)).href;
+      }
       case 'git':
         if (hasSecret(url.trim())) {
           const message =
@@ -133,7 +136,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
         const cloudProjectId = wish.project?.id ?? (await cloudProjectIdOf(port)) ?? projectId;
         const url = await addressOf(wish, cloudProjectId);
         const remotes = await port.listRemotes();
-        const before = remotes.filter(({ isConnected, isProposed }) => isConnected || isProposed);
+        const before = remotes.filter(isBackup);
         const same = before.find(
           (remote) => remote.url === url && (remote.kind === 'qiv') === (wish.kind === 'qiv'),
         );
@@ -198,8 +201,15 @@ function freeName(
   return name;
 }
 
+/** Whether the project is kept there, or was on another computer. */
+const isBackup = ({ isConnected, isProposed }: RevisionRemote) => isConnected || !!isProposed;
+
 /** Returns the repository in the folder, which is made where there is none. Whatever else lies there stays. */
-async function prepareFolder(given: string, workspaceRoot: string): Promise<string> {
+async function prepareFolder(
+  given: string,
+  workspaceRoot: string,
+  before: readonly RevisionRemote[],
+): Promise<string> {
   const folder = given.startsWith('file:') ? fileURLToPath(given) : given.trim();
   if (!isAbsolute(folder)) {
     throw new RevisionPortError('INVALID_TRANSPORT', 'Enter the whole path of the folder.');
@@ -216,11 +226,38 @@ async function prepareFolder(given: string, workspaceRoot: string): Promise<stri
     throw error;
   });
   if (names.includes('HEAD') && names.includes('objects')) return folder;
-  const own = join(folder, `${basename(workspaceRoot)}.git`);
+  const name = `${basename(workspaceRoot)}.git`;
+  await refuseSecondBackup(before, names, name);
+  const own = join(folder, name);
   await mkdir(own, { recursive: true });
   // What an earlier try has left is completed.
   if (!(await readdir(own)).includes('HEAD')) await createBareRepository(own);
   return own;
+}
+
+/** A new backup beside the old one would cut the person off from all others, and say that everything is backed up. */
+async function refuseSecondBackup(
+  before: readonly RevisionRemote[],
+  names: readonly string[],
+  next: string,
+): Promise<void> {
+  for (const { url, isConnected } of before) {
+    const path = folderAt(url) ?? '';
+    const name = basename(path);
+    if (name === next || !names.includes(name) || (await existsAt(path))) continue;
+    const way = isConnected ? 'Disconnect …' : 'Not there';
+    const message = `This project was kept in “${name}”, and that folder has it. Choose “${name}” itself to go on there. For a new backup, press “${way}” first.`;
+    throw new RevisionPortError('INVALID_TRANSPORT', message);
+  }
+}
+
+/** Undefined for a host. Anything may stand in a project's settings. */
+function folderAt(url: string): string | undefined {
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return undefined;
+  }
 }
 
 export function createPublishEffects(options: RemoteEffectsOptions): PublishEffects {

@@ -143,6 +143,29 @@ test('a backup that only the folder names stays a question until the person answ
   await revisions.close();
 });
 
+test('a backup on a drive with another path gets no second one beside it unasked', async () => {
+  const drive = join(temporaryFolder(), 'drive');
+  mkdirSync(drive);
+  const { folder, revisions, connect } = await openDevice(createProject({ a: '1' }));
+  await connect(drive);
+  await revisions.close();
+  const name = `${basename(folder)}.git`;
+  const copy = join(temporaryFolder(), 'called otherwise');
+  cpSync(folder, copy, { recursive: true });
+  const moved = `${drive}1`;
+  renameSync(drive, moved);
+
+  const device = await openDevice(copy);
+  await eventually(() => expect(device.revisions.status.remote.proposed).toBeDefined());
+  const wish = { type: 'connect', kind: 'folder', url: moved } as const;
+  device.revisions.send({ type: 'remote', event: wish });
+  const error = expect.stringContaining(`Choose “${name}” itself`);
+  await eventually(() => expect(device.revisions.status.remote).toMatchObject({ error }));
+  expect(readdirSync(moved)).toEqual([name]);
+  await device.connect(join(moved, name));
+  await device.revisions.close();
+});
+
 test('a place that keeps another project is refused, and nothing goes there', async () => {
   const other = createProject({ c: '1' });
   const { revisions, git } = await openDevice(createProject({ a: '1' }));
