@@ -1,4 +1,4 @@
-import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import { askForText, askToConfirm, type TextQuestion } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import type { ParameterState } from './state.ts';
 
@@ -6,22 +6,29 @@ import type { ParameterState } from './state.ts';
 export function GroupMenu({ state }: { readonly state: ParameterState }) {
   const { value: groups } = state.groups;
   const { value: active } = state.activeGroup;
-  const askForName = (title: string, action: string, value = '') =>
+  const askForName = (question: TextQuestion) =>
     askForText({
-      title,
-      value,
-      action,
+      ...question,
       check: (name) =>
-        name !== value && state.groups.value.includes(name)
+        name !== question.value && state.groups.value.includes(name)
           ? `There is a group “${name}” already.`
           : undefined,
     });
   const create = async () => {
-    const name = await askForName('New group of values', 'Create');
+    const name = await askForName({
+      title: 'New group of values',
+      // Who types a size for one variant into the code changes the others, too.
+      hint: 'What you don’t change beside the model always follows its code.',
+      action: 'Create',
+    });
     if (name !== undefined) await state.createGroup(name);
   };
   const rename = async () => {
-    const name = await askForName(`Rename “${active}”`, 'Rename', active);
+    const name = await askForName({
+      title: `Rename “${active}”`,
+      value: active,
+      action: 'Rename',
+    });
     if (name !== undefined && name !== active) await state.renameGroup(active, name);
   };
   const remove = async () => {
