@@ -8,6 +8,7 @@ import type {
   MachineOperations,
   MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
+import type { LayoutTab } from '@zorlen/workbench';
 import { askToConfirm } from '../dialog/ask.tsx';
 import type { OpenModel } from '../model/open-model.ts';
 import type { PictureChanges } from '../model/picture-changes.ts';
@@ -39,6 +40,7 @@ export interface ProgramChoices {
 }
 
 interface ProjectBeside {
+  readonly dock: { isInFront(tab: LayoutTab): boolean };
   readonly models: ProjectModels;
   openFile(path: string): void;
   /** What is changed in the picture of the model alone, where it is seen. */
@@ -96,8 +98,12 @@ export class MachineJobsState {
     });
   }
 
+  /** The first is offered: the one that the person looks at, or else the latest. */
   async findPrograms(entry: MachineDirectoryEntry): Promise<readonly Program[]> {
-    return findPrograms(this.#options.project(), entry);
+    const programs = await findPrograms(this.#options.project(), entry);
+    const { value: workspace } = this.workspace;
+    const seen = programs.filter(({ path }) => workspace?.dock.isInFront({ kind: 'file', path }));
+    return [...new Set([...seen, ...programs])];
   }
 
   async addProgramToTry(entry: MachineDirectoryEntry): Promise<void> {

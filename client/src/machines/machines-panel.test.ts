@@ -78,6 +78,7 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   bench.faults = {};
   await app.until(`!document.querySelector('#machines .machine').textContent.includes('Not safe')`);
   await choose('Check again', '#machines .job button');
+  await choose('Look through it', '#machines .job button');
   await app.click('#machines .confirmation input');
   await choose('Start on Bench machine', '#machines button');
   await app.until(
@@ -97,8 +98,9 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   await machineIs('ready');
 
   writeFileSync(join(folder, 'out', 'part.gcode'), 'G1 X1\n'.repeat(100_000)); // takes hours
+  writeFileSync(join(folder, 'out', 'cut-off.gcode'), 'G1 X1\n');
   await choose('Run a program …', '#machines button');
-  await choose('Check', '#machines form button');
+  await choose('Check', '#machines form button'); // of the program that is seen, not of the latest
   await app.click('#machines .confirmation input');
   await choose('Start on Bench machine', '#machines button');
   await app.until(`document.querySelector('.window .working-machines .stop')`);
