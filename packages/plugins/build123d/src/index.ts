@@ -12,6 +12,7 @@ const build123dKernel = defineKernel({
   id: kernelId,
   extensions: modelExtensions,
   version: '4+0.13.0', // with that of the library, since another one may build otherwise
+  scripts: { library: kernelId },
   optionsSchema: pythonKernelOptionsSchema,
   views: {
     model: modelView({ content }),

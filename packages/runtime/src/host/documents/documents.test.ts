@@ -80,13 +80,15 @@ test('a faulty model tells its fault, and works again once its file is mended', 
 
 test.each([
   ['a.box.js', `import 'lattice/cells'`, ['.lattice.js']],
+  ['a.box.js', 'from lattice.cells import *', ['.lattice.js']],
+  ['a.py', `const box = require('box')`, ['.js']],
   ['a.box.js', `import 'lattice'; import 'box'`, []],
   ['a.box.js', `import 'other'`, []],
   ['a.js', `import 'lattice'`, []],
 ])('a faulty %s with %j is told to end in %j', async (path, text, endings) => {
   const kernels = [
     { id: 'box', extensions: ['box.js', 'js'], scripts: { library: 'box' } },
-    { id: 'lattice', extensions: ['lattice.js'], scripts: { library: 'lattice' } },
+    { id: 'lattice', extensions: ['lattice.js', 'py'], scripts: { library: 'lattice' } },
   ].map((names) => new BoxKernel({ names }).registration);
   const { client } = await startHost({ runtime: { kernels }, files: { [path]: text } });
   const advice = endings.map((ending) => expect.stringContaining(`ends in "${ending}", not in`));

@@ -22,15 +22,19 @@ export async function tellMisleadingName<Data>(
   const source = await readScript(services, path);
   if (source === undefined || named.scripts.recognise?.(source)) return result;
 
-  const imports = importedNames(source);
+  const imports = [...importedNames(source), ...(source.match(pythonImports) ?? [])];
   const importOf = ({ scripts }: KernelRegistration) =>
     imports.find((name) => scripts && `${name}/`.startsWith(`${scripts.library}/`));
   const format = entryFormatOf(fileNameOf(path), named.extensions);
   const meant = importOf(named) ? undefined : registry.kernels.find(importOf);
-  const language = format?.slice(format.lastIndexOf('.')); // ".ts" of "replicad.ts"
-  const ending = language && meant?.extensions.find((one) => one.endsWith(language));
-  if (!meant || !ending) return result;
+  if (!format || !meant) return result;
+  const language = /[^.]+$/.exec(format)![0]; // "ts" of "replicad.ts"
+  const endings = meant.extensions.toSorted((one, other) => one.length - other.length);
+  const ending = endings.find((one) => one.endsWith(`.${language}`)) ?? endings[0];
   const message = `A model written with "${importOf(meant)}" needs a name that ends in ".${ending}", not in ".${format}".`;
   const issue = { message, code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
   return { ...result, issues: [issue, ...result.issues] };
 }
+
+/** Python names modules without quotes. */
+const pythonImports = /(?<=^(?:from|import)\s+)\w+(?=[.\w]*(?:\s+(?:import|as)\b|\s*$))/gm;
