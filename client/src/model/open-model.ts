@@ -74,6 +74,8 @@ export class OpenModel implements ModelListener {
   /** The kernel that became ready while the model was being built without it. */
   #lateKernel: string | undefined;
   readonly #exports = new Set<Promise<unknown>>();
+  /** Settles once the values that the person chose last are saved. */
+  #keeping: Promise<unknown> | undefined;
   #isClosed = false;
 
   constructor(
@@ -90,7 +92,11 @@ export class OpenModel implements ModelListener {
     this.parameters = new ParameterState({
       notify: showForNow,
       preview: (values) => builder.preview(values),
-      keep: (operation, values) => this.#keepParameters(operation, values),
+      keep: (operation, values) => {
+        const problem = this.#keepParameters(operation, values);
+        this.#keeping = problem.catch(() => undefined);
+        return problem;
+      },
       inputUnits: saved?.inputUnits,
     });
     builder.open(model, this);
@@ -137,7 +143,13 @@ export class OpenModel implements ModelListener {
   async export(format: ExportChoice): Promise<ExportResult> {
     // Its builder may work for another model by then.
     if (this.#isClosed) throw new Error(`${this.path} isn’t open any more.`);
-    return this.finish(this.#builder.export(format));
+    return this.finish(this.#exportAsSaved(format));
+  }
+
+  /** The file tells what it was made from. With values that are still being saved, it would soon seem to be of others. */
+  async #exportAsSaved(format: ExportChoice): Promise<ExportResult> {
+    await this.#keeping;
+    return this.#builder.export(format);
   }
 
   /** Stays open until an export has ended, though the person turns to another model. */
