@@ -65,7 +65,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Revis
   };
 
   const { initStore, openState } = createStoreSetup(store, {
-    onCreated: () => {
+    forgetSettings: () => {
       foldsCase = undefined;
       lacksLinks = undefined;
       lacksModes = undefined;

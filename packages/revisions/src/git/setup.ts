@@ -1,6 +1,6 @@
 // Whether a project folder has a repository that can keep its revisions, and how it gets one.
 
-import { lstat, mkdir, writeFile } from 'node:fs/promises';
+import { chmod, lstat, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
@@ -18,7 +18,7 @@ import { existsAt, realPathOf, textAt } from './files.ts';
 import { findOddFile, hasLinkedHooks, pipeInGitFolder } from './odd-files.ts';
 import { recordsOf, textOf } from './output.ts';
 import { foreignOwnerIn } from './refusals.ts';
-import { isRepositorysOwn, settingIn } from './settings.ts';
+import { isRepositorysOwn, isSwitchedOn, settingIn } from './settings.ts';
 import type { GitStore } from './store.ts';
 import { isEndless, tooManyFiles } from './tree-sizes.ts';
 
@@ -38,7 +38,7 @@ export type StoreSetup = ReturnType<typeof createStoreSetup>;
 export function createStoreSetup(
   store: GitStore,
   hooks: {
-    readonly onCreated: () => void;
+    readonly forgetSettings: () => void;
     readonly refreshIndex: () => Promise<void>;
   },
 ) {
@@ -74,8 +74,8 @@ export function createStoreSetup(
         }
         await store.output(['init', '--quiet', `--initial-branch=${initialBranch}`]);
         opened = undefined;
-        hooks.onCreated();
-      }
+        hooks.forgetSettings();
+      } else if (await forgetModes(store)) hooks.forgetSettings();
       const exclude = join(gitFolder, 'info', 'exclude');
       const existing = await textAt(exclude);
       // Whoever opens a clone gets an id for the folder, and no branch may change by that.
@@ -94,6 +94,23 @@ export function createStoreSetup(
       await Promise.all([needsFilters && installLargeObjectFilters(store), hooks.refreshIndex()]);
     },
   };
+}
+
+/**
+ * Git never makes its settings executable. Where they are, the project was copied over a disk that calls everything so, as one
+ * with exFAT does, and each file would be saved anew for its mode alone.
+ */
+async function forgetModes(store: GitStore): Promise<boolean> {
+  const path = join(store.gitFolder, 'config');
+  const mode = (await lstat(path).catch(() => undefined))?.mode ?? 0;
+  if (!(mode & 0o111) || isSwitchedOn(await store.settings(), 'core.filemode') === false) {
+    return false;
+  }
+  const { exitCode } = await store.run(['config', '--local', 'core.fileMode', 'false']);
+  if (exitCode !== 0) return false; // as where the settings are locked
+  // From now on, the person's own choice holds. Some disks refuse this.
+  await chmod(path, mode & 0o666).catch(() => undefined);
+  return true;
 }
 
 /**
