@@ -39,6 +39,25 @@ test('who looks at a detail goes on seeing it while the model changes', () => {
   expect(orbit.camera.position).toEqual(before);
 });
 
+test.each([[150], [230]])('a model that was %i mm long for a while is seen as before', (length) => {
+  const orbit = createOrbit();
+  const [short, long] = [boundsOf(boxOf([80, 20, 30])), boundsOf(boxOf([length, 20, 30]))];
+  orbit.follow(short);
+  const { distance } = orbit;
+  orbit.follow(long);
+  orbit.setAspect(1.5, 0.7); // a message takes some of the room
+  orbit.setAspect(1.5);
+  expect(orbit.distance).toBeGreaterThan(distance * 1.5);
+  orbit.follow(short);
+  expect(orbit.distance).toBeCloseTo(distance);
+
+  orbit.follow(long);
+  orbit.pose = { ...orbit.pose, verticalSpan: orbit.pose.verticalSpan * 1.1 }; // the person's own
+  const own = orbit.distance;
+  orbit.follow(short);
+  expect(orbit.distance).toBeCloseTo(own);
+});
+
 test('who has put a small picture of the model aside finds it there after the next build', () => {
   const orbit = createOrbit();
   const plate = boxOf([80, 50, 4]);

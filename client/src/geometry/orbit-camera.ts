@@ -42,6 +42,8 @@ export class OrbitCamera {
   #isParallel = false;
   #freeHeight = 1;
   #bounds: Sphere | undefined;
+  /** How far the eye was before it stepped back from a model that grew, and where it has been since. */
+  #steppedBack: { readonly from: number; readonly to: number } | undefined;
 
   constructor(canvas: HTMLCanvasElement, onMove: () => void) {
     this.#canvas = canvas;
@@ -168,14 +170,22 @@ export class OrbitCamera {
     this.#freeHeight = freeHeight;
     this.#camera.aspect = aspect;
     this.#camera.updateProjectionMatrix();
-    if (this.#bounds) this.#moveTo((this.distance * this.#fullDistance()) / before);
+    if (!this.#bounds) return;
+    const ratio = this.#fullDistance() / before;
+    const from = this.#distanceOfPerson() * ratio;
+    this.#moveTo(this.distance * ratio);
+    this.#steppedBack = { from, to: this.distance };
   }
 
-  /** Steps back from a model that outgrows the picture, unless the person looks at a detail. */
+  /**
+   * Steps back from a model that outgrows the picture, and forward again when it shrinks, unless the person looks at a
+   * detail.
+   */
   follow(box: Box3): void {
     const before = this.#bounds;
     this.#choosePivot();
     const showsDetail = this.distance < this.#fullDistance() * 0.99;
+    const from = this.#distanceOfPerson();
     const bounds = box.getBoundingSphere(new Sphere());
     if (bounds.radius <= 0) return this.leave(); // there is nothing to see
     this.#bounds = bounds;
@@ -193,7 +203,10 @@ export class OrbitCamera {
         bounds.center.distanceTo(before.center) > bounds.radius / 2);
     if (!before) this.lookAtFirst(box);
     else if (wouldBeLost || isAside) this.showAll();
-    else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
+    else if (!showsDetail) this.#moveTo(Math.max(from, this.#fullDistance()));
+    if (before && !showsDetail) {
+      this.#steppedBack = { from: Math.min(from, this.distance), to: this.distance };
+    }
     this.#fitDepth();
   }
 
@@ -237,6 +250,12 @@ export class OrbitCamera {
     const lookedAt = target.clone();
     this.attendTo(this.#bounds?.center);
     if (this.distance < this.#fullDistance() * 0.8) target.copy(lookedAt);
+  }
+
+  /** Where the eye would be if the model hadn't grown. Once the person has zoomed, it is where they want it. */
+  #distanceOfPerson(): number {
+    const { from, to } = this.#steppedBack ?? { from: 0, to: 0 };
+    return Math.abs(this.distance - to) < to * 1e-6 ? from : this.distance;
   }
 
   /** How much is seen from the lower edge to the upper one at that distance. */
