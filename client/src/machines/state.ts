@@ -5,6 +5,7 @@ import {
   createLazyMachineFacet,
   fffProcessOf,
   foldDirectoryFrame,
+  isLiveRun,
   type MachineAction,
   type MachineCandidate,
   type MachineDirectoryEntries,
@@ -380,15 +381,17 @@ export class MachinesState {
     return refusal;
   }
 
-  /** Most that isn't done while a machine is out of sight is refused for just that, which is wrong once it is back. */
+  /** Most that isn't done while a machine is out of sight or runs a program is refused for just that, which is wrong afterwards. */
   #forgetOldRefusals(): () => void {
-    let away: readonly string[] = [];
+    let former: ReadonlyMap<string, number> = new Map();
     return effect(() => {
       const { value: entries = new Map<string, MachineDirectoryEntry>() } = this.entries;
-      const isAway = (id: string) => isOutOfSight(entries.get(id)!);
-      const back = away.filter((id) => entries.has(id) && !isAway(id));
-      away = [...entries.keys()].filter(isAway);
-      untracked(() => back.forEach((id) => this.#tell(id, undefined)));
+      const hindrances = new Map(Array.from(entries, ([id, entry]) => [id, hindranceOf(entry)]));
+      const freer = [...hindrances.keys()].filter(
+        (id) => hindrances.get(id)! < (former.get(id) ?? 0),
+      );
+      former = hindrances;
+      untracked(() => freer.forEach((id) => this.#tell(id, undefined)));
     });
   }
 
@@ -398,6 +401,12 @@ export class MachinesState {
     else refusals.set(machineId, { reason: refusal });
     this.refusals.value = refusals;
   }
+}
+
+/** How much keeps a machine from doing what it is asked. */
+function hindranceOf(entry: MachineDirectoryEntry): number {
+  if (isOutOfSight(entry)) return 2;
+  return isLiveRun(entry.snapshot.run) ? 1 : 0;
 }
 
 function isAt({ endpoint }: MachineCandidate, entered: MachineEndpoint): boolean {
