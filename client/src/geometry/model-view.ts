@@ -18,7 +18,6 @@ import type { Cut } from './cuts.ts';
 import { createAxes, createGrid } from './ground.ts';
 import { hitTest, type Hits } from './hit-test.ts';
 import { OrbitCamera } from './orbit-camera.ts';
-import { glbOfSeen } from './seen-glb.ts';
 import { createSectionCaps, disposeSectionCaps } from './section-caps.ts';
 import { ShownModel } from './shown-model.ts';
 
@@ -82,11 +81,6 @@ export class ModelView {
 
   get model(): ShownModel | undefined {
     return this.#model;
-  }
-
-  /** The model's file as it is seen, apart from its cuts: with moved parts in their places, and without hidden ones. */
-  get seenGlb(): Uint8Array | undefined {
-    return this.#model && glbOfSeen(this.#shown!, this.#model);
   }
 
   /** Takes the place of what was shown. Gives nothing when a newer one has come meanwhile. */

@@ -74,3 +74,36 @@ test('a warning of the model doesn’t pass for the reason why its export failed
     'The export of a.scad failed. The model doesn’t fit.',
   );
 });
+
+test('a picture without a hidden part is of the values in its name, which are seen only later', async () => {
+  const activeGroup = { value: 'low' };
+  const [latest, seen] = [new Uint8Array([1]), new Uint8Array([2])];
+  const convert = vi.fn(async () => ({ success: true, data: [{ name: 'model.png' }], issues: [] }));
+  const model = {
+    path: 'tray.scad',
+    parameters: { activeGroup },
+    firstPicture: { value: undefined },
+    issues: { value: [] },
+    offers: { value: { formats: [] } },
+    finish: (result: Promise<unknown>) => result,
+    async readPicture() {
+      activeGroup.value = 'tall';
+      return { content: latest };
+    },
+    convert,
+  } as unknown as OpenModel;
+  vi.stubGlobal('qivPage', {
+    saveFiles: async ({ files }: SaveFilesRequest) => files.map(({ name }) => name),
+  });
+  const change = vi.fn(async () => seen);
+  const sight = { options: {}, changed: { picture: { view: 'model' }, change }, warning: '' };
+  const status = new Status({ readInputs: () => null, isClosed: () => false } as never);
+  const png = { ...stl, target: 'png' };
+  const more = { changes: noChanges, findSight: () => sight, open: () => {} };
+  await exportModel(model, png as never, { status, ...more });
+  expect(change).toHaveBeenCalledWith(latest);
+  expect(convert).toHaveBeenCalledWith(
+    expect.objectContaining({ files: [expect.objectContaining({ bytes: seen })] }),
+  );
+  expect(status.ofOthers.value[0]?.message).toMatch(/^Saved tray-tall.png/);
+});

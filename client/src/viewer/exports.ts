@@ -37,11 +37,14 @@ export async function exportModel(
     const sight = findSight();
     const { target, options: settled } = format;
     const options = { ...chosenOptions(format), ...settled, ...sight?.options };
+    // The window may still show other values than those that a slow model is being built with.
+    const latest = sight?.changed && (await model.finish(model.readPicture(sight.changed.picture)));
     // The export keeps its values, whatever the person chooses meanwhile.
     const { value: group } = model.parameters.activeGroup;
     const values = changedValues(model);
-    const result = sight?.seenGlb
-      ? await model.finish(takePicture(model, sight.seenGlb, { target, options }))
+    const seenGlb = latest && (await sight.changed.change(latest.content));
+    const result = seenGlb
+      ? await model.finish(takePicture(model, seenGlb, { target, options }))
       : await model.export({ target, options });
     if (!result.success) {
       const reasons = [reasonIn(result.issues)];

@@ -1,17 +1,27 @@
 import type { JsonObject } from '@zorlen/core';
 import type { Plane } from 'three';
 import type { ModelView } from '../geometry/model-view.ts';
-import type { Format } from '../model/offers.ts';
+import { glbOfSeen } from '../geometry/seen-glb.ts';
+import { ShownModel } from '../geometry/shown-model.ts';
+import type { Format, PictureChoice } from '../model/offers.ts';
 import { toCuts } from './cuts.ts';
 import { chosenOptions, takesCamera } from './export-options.ts';
+import { displacementsOf } from './motion.ts';
 import type { ViewerState } from './state.ts';
+import type { ViewOptions } from './view-options.ts';
 
 /** What an exported picture needs to show the model as the window does. */
 export interface Sight {
   readonly options: JsonObject;
-  /** What is seen in place of the model as its source makes it, where parts are hidden or joints moved. */
-  readonly seenGlb: Uint8Array | undefined;
+  /** Where parts are hidden or joints moved, which the model's source doesn't know of. */
+  readonly changed: ChangedPicture | undefined;
   readonly warning: string;
+}
+
+export interface ChangedPicture {
+  readonly picture: PictureChoice;
+  /** Changes the file of that picture, which may be newer than what the window shows. Gives nothing for drawings. */
+  change(content: Uint8Array | string): Promise<Uint8Array | undefined>;
 }
 
 /** Gives nothing for formats that aren't pictures. */
@@ -23,12 +33,13 @@ export function sightOf(state: ViewerState, format: Format): Sight | undefined {
   const cuts = options.cuts.value.flatMap(toCuts);
   const planes = cuts.flatMap(([plane, other]) => (other ? [] : plane));
   const isChanged = pictureChanges.hiddenParts.length > 0 || pictureChanges.hasMovedJoints;
+  const picture = state.look.value?.shown.value?.picture;
   return {
     options: {
       camera: cameraOf(view, options.settings.value.fieldOfView, Number(width) / Number(height)),
       ...(planes.length > 0 && { sections: { planes: planes.map(toSection) } }),
     },
-    seenGlb: isChanged ? view.seenGlb : undefined,
+    changed: isChanged && picture ? { picture, change: changerOf(options) } : undefined,
     warning: [
       planes.length < cuts.length ? 'The cut around an axis isn’t in the picture.' : '',
       options.pinned.value.length > 0
@@ -37,6 +48,23 @@ export function sightOf(state: ViewerState, format: Format): Sight | undefined {
     ]
       .filter(Boolean)
       .join(' '),
+  };
+}
+
+function changerOf({ hidden, coordinates }: ViewOptions): ChangedPicture['change'] {
+  const { value: hiddenIds } = hidden;
+  const { value: moved } = coordinates;
+  return async (glb) => {
+    if (typeof glb === 'string') return undefined;
+    const model = await ShownModel.load(glb);
+    try {
+      const displacements = displacementsOf(model.mechanism, moved);
+      if (displacements.size > 0) model.pose(displacements);
+      model.hide(hiddenIds);
+      return glbOfSeen(glb, model);
+    } finally {
+      model.dispose();
+    }
   };
 }
 
