@@ -62,7 +62,7 @@ test('whoever takes the port of a program that has ended gets neither its tab no
 
   await shell.close();
   const thief = await takePort(Number(new URL(link).port));
-  await tab.until(`${dialog}?.textContent.includes('Qiv has ended')`);
+  await tab.until(`${dialog}?.textContent.includes('Qiv can’t be reached')`);
   await tab.until(`${dialog}.querySelectorAll('[title]').length === 2`);
   assert.equal(await tab.run(`document.title`), 'Ours');
   assert.equal(await tab.run(`localStorage.length`), 0);
@@ -111,9 +111,7 @@ test('a link shows the page after its window has ended, in the tab that the pers
   await first.run(`network = fetch; fetch = () => Promise.reject(new TypeError('offline'))`);
   await first.run(`${dialog}.querySelector('button').click()`);
   const lastDialog = dialog.replace('.find(', '.findLast(');
-  await first.until(
-    `${lastDialog}.textContent === 'Qiv has ended. Start it again, and open its new link.Try again'`,
-  );
+  await first.until(`${lastDialog}.textContent.startsWith('Qiv can’t be reached.')`);
   await first.run(`fetch = network; ${lastDialog}.querySelector('button').click()`);
   await second.until(`${dialog}?.textContent.startsWith('Qiv is open in another tab.')`);
   await first.until(`!${dialog}`);
@@ -122,7 +120,7 @@ test('a link shows the page after its window has ended, in the tab that the pers
   await shell.close();
   await second.run(`${dialog}.querySelector('button').click()`);
   await second.until(`Array.from(document.documentElement.children).some((one) =>
-    one.shadowRoot?.textContent.includes('Qiv has ended'))`);
+    one.shadowRoot?.textContent.includes('Qiv can’t be reached'))`);
 });
 
 const dialog = `Array.from(document.documentElement.children, (one) => one.shadowRoot?.querySelector('dialog')).find(Boolean)`;

@@ -49,7 +49,9 @@ async function end(boot: Boot, work: LastWork): Promise<void> {
     tellAsLast('Qiv has ended. Start it again; what you typed is kept in this browser.');
     return;
   }
-  const dialog = tellAsLast('Qiv has ended. Start it again, and open its new link.');
+  const dialog = tellAsLast(
+    'Qiv can’t be reached. If it has ended, start it again, and open its new link.',
+  );
   await save(work);
   // No page of a later run has this origin, and another user's program may answer here from now on.
   localStorage.clear();

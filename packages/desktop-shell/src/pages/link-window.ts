@@ -4,11 +4,13 @@ import { WindowPage } from './window-page.ts';
 import type { PageSurroundings } from './window-page.ts';
 
 const RELOAD_MILLISECONDS = 10_000; // a page that only reloads is back by then
+const LOST_MILLISECONDS = 24 * 60 * 60 * 1000; // a tablet may sleep, or be out of reach of its network
 
 /** A page in the person's own browser, where nobody can drive the window. */
 export class LinkWindow extends WindowPage {
   #farewell: NodeJS.Timeout | undefined;
   #isConnected = false;
+  #isLost = false;
   readonly #waiting = new Set<WebSocketLike>(); // of other tabs, where the person can go on
   readonly #admit: (page: LinkWindow) => string;
   readonly #relayed: ((address: string, origin: string) => string) | undefined;
@@ -76,11 +78,13 @@ export class LinkWindow extends WindowPage {
 
   protected override connected(): void {
     this.#isConnected = true;
+    this.#isLost = false;
     clearTimeout(this.#farewell);
   }
 
-  protected override disconnected(): void {
+  protected override disconnected(isLost: boolean): void {
     this.#isConnected = false;
+    this.#isLost = isLost && this.#relayed !== undefined;
     this.#closeSoon();
   }
 
@@ -88,7 +92,8 @@ export class LinkWindow extends WindowPage {
   #closeSoon(): void {
     clearTimeout(this.#farewell);
     if (this.#isConnected || this.#waiting.size > 0) return;
-    this.#farewell = setTimeout(() => this.windowClosed(), RELOAD_MILLISECONDS).unref();
+    const time = this.#isLost ? LOST_MILLISECONDS : RELOAD_MILLISECONDS;
+    this.#farewell = setTimeout(() => this.windowClosed(), time).unref();
   }
 }
 

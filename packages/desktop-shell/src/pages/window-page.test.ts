@@ -92,3 +92,31 @@ test('a link’s window stays open while a tab that was replaced could go on', a
     vi.useRealTimers();
   }
 });
+
+test('a link’s window waits for a browser on another computer whose network is gone', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const isClosedAfterLoss = (relayed?: (address: string) => string) => {
+      const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+      const page = new LinkWindow(surroundings, '/', () => '', relayed);
+      const tabs: LinkReceiver[] = [];
+      const openTab = () => page.accept((tab) => (tabs.push(tab), { send() {}, end() {} }));
+      openTab();
+      tabs[0]!.closed(true);
+      vi.advanceTimersByTime(60_000);
+      if (page.isClosed) return true;
+      openTab(); // the network is back, and the person closes the tab
+      tabs[1]!.closed();
+      vi.advanceTimersByTime(60_000);
+      assert.equal(page.isClosed, true);
+      return false;
+    };
+    assert.equal(
+      isClosedAfterLoss((address) => address),
+      false,
+    );
+    assert.equal(isClosedAfterLoss(), true);
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -83,7 +83,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     };
     const link = linkTo({
       receive: ({ data }) => this.#hear(document, data as FromPage | null),
-      closed: () => this.#disconnected(document),
+      closed: (isLost) => this.#disconnected(document, isLost),
     });
     const document = { holder, link };
 
@@ -131,8 +131,8 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
 
   protected connected(): void {}
 
-  /** The document's connection ended: it was left or reloaded, crashed or closed. */
-  protected disconnected(): void {}
+  /** The document's connection ended: it was left or reloaded, or closed, or is lost without a word of the browser. */
+  protected disconnected(_isLost: boolean): void {}
 
   protected pageGone(details: { reason: string; exitCode?: number }): void {
     this.#leave();
@@ -165,10 +165,10 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     }
   }
 
-  #disconnected(document: PageDocument): void {
+  #disconnected(document: PageDocument, isLost = false): void {
     if (this.#document !== document) return;
     this.#dropDocument();
-    this.disconnected();
+    this.disconnected(isLost);
   }
 
   #dropDocument(): void {

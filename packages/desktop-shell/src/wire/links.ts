@@ -9,8 +9,8 @@ export interface Link {
 
 export interface LinkReceiver {
   receive(message: Message): void;
-  /** The far end is gone, and everything that it sent has come. */
-  closed(): void;
+  /** The far end is gone, and everything that it sent has come. `isLost` where it never said so. */
+  closed(isLost?: boolean): void;
 }
 
 /** A link that may be used before its connection stands. */

@@ -9,6 +9,8 @@ const PIECE_BYTES = 1024 * 1024;
 // From here on, a page is quicker to fetch a part than to take it in pieces: 100 MB take half the time.
 const MIN_LENT_BYTES = 4 * 1024 * 1024;
 
+const WITHOUT_A_WORD = 1006; // how a WebSocket ends whose other end didn't close it
+
 // A page can set no header, so its tickets travel as subprotocols behind this one.
 export const PROTOCOL = 'qiv';
 
@@ -18,7 +20,8 @@ export interface WebSocketLike {
   send(data: string | Uint8Array<ArrayBuffer>): void;
   close(): void;
   addEventListener(type: 'message', listener: (event: { data: unknown }) => void): void;
-  addEventListener(type: 'close' | 'error', listener: () => void): void;
+  addEventListener(type: 'close', listener: (event: { code: number }) => void): void;
+  addEventListener(type: 'error', listener: () => void): void;
 }
 
 /** Keeps a part until the page has fetched it by its name. */
@@ -70,9 +73,9 @@ export function linkWebSocket(
   socket.binaryType = 'arraybuffer';
   socket.addEventListener('message', ({ data }) => takeInOrder(() => read(data)));
   socket.addEventListener('error', () => {}); // 'close' follows
-  socket.addEventListener('close', () => {
+  socket.addEventListener('close', ({ code }) => {
     for (const part of lent) part.takeBack();
-    takeInOrder(close);
+    takeInOrder(() => close(code === WITHOUT_A_WORD));
   });
 
   return {
@@ -133,11 +136,11 @@ export function linkWebSocket(
     readOn();
   }
 
-  function close(): void {
+  function close(isLost = false): void {
     if (ending.signal.aborted) return;
     ending.abort();
     socket.close();
-    receiver.closed();
+    receiver.closed(isLost);
   }
 }
 
