@@ -11,7 +11,7 @@ const plate = `
   module.exports = { main: () => cuboid({ size: [30, 20, 2] }) };`;
 
 test.for(Object.entries(ownBrowsers))(
-  'a model is shown and printed in %s, which tells when Qiv has ended',
+  'a model is shown and printed in %s, which tells when Qiv can’t be reached',
   async ([name, start], { skip }) => {
     if (!start) return skip('npm run test:browsers brings this browser');
     const home = mkdtempSync(join(tmpdir(), 'qiv-own-'));
@@ -46,6 +46,6 @@ test.for(Object.entries(ownBrowsers))(
 
     app.kill('SIGTERM');
     await until(`[...document.documentElement.children].some((one) =>
-      one.shadowRoot?.textContent.includes('Qiv has ended. Start it again'))`);
+      one.shadowRoot?.textContent.includes('Qiv can’t be reached'))`);
   },
 );
