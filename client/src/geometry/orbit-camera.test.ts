@@ -58,6 +58,16 @@ test.each([[150], [230]])('a model that was %i mm long for a while is seen as be
   expect(orbit.distance).toBeCloseTo(own);
 });
 
+test('a model that grew from its corner for a while is seen as before', () => {
+  const orbit = createOrbit();
+  const beam = (length: number) => boundsOf(boxOf([length, 20, 30], [length / 2, 10, 15]));
+  orbit.follow(beam(80));
+  const { distance } = orbit;
+  orbit.follow(beam(110));
+  orbit.follow(beam(80));
+  expect(orbit.distance).toBeCloseTo(distance);
+});
+
 test('who has put a small picture of the model aside finds it there after the next build', () => {
   const orbit = createOrbit();
   const plate = boxOf([80, 50, 4]);

@@ -161,7 +161,7 @@ export class OrbitCamera {
     const { position } = this.#camera;
     const ahead = this.#camera.getWorldDirection(new Vector3());
     const depth = ahead.dot(point.clone().sub(position));
-    if (depth > 0) this.#controls.target.copy(position).addScaledVector(ahead, depth);
+    if (depth > 0) this.#turnAround(position.clone().addScaledVector(ahead, depth));
   }
 
   /** Shows as much of the model as before when the picture gets another form. Tools cover the part of its height that isn't free. */
@@ -185,7 +185,6 @@ export class OrbitCamera {
     const before = this.#bounds;
     this.#choosePivot();
     const showsDetail = this.distance < this.#fullDistance() * 0.99;
-    const from = this.#distanceOfPerson();
     const bounds = box.getBoundingSphere(new Sphere());
     if (bounds.radius <= 0) return this.leave(); // there is nothing to see
     this.#bounds = bounds;
@@ -201,6 +200,8 @@ export class OrbitCamera {
       !showsDetail &&
       (bounds.radius > before.radius * 2 ||
         bounds.center.distanceTo(before.center) > bounds.radius / 2);
+    if (!showsDetail) this.attendTo(bounds.center);
+    const from = this.#distanceOfPerson();
     if (!before) this.lookAtFirst(box);
     else if (wouldBeLost || isAside) this.showAll();
     else if (!showsDetail) this.#moveTo(Math.max(from, this.#fullDistance()));
@@ -246,10 +247,19 @@ export class OrbitCamera {
 
   /** A model that is in the picture turns around its middle, a detail around what is looked at. */
   #choosePivot(): void {
-    const { target } = this.#controls;
-    const lookedAt = target.clone();
+    const lookedAt = this.#controls.target.clone();
     this.attendTo(this.#bounds?.center);
-    if (this.distance < this.#fullDistance() * 0.8) target.copy(lookedAt);
+    if (this.distance < this.#fullDistance() * 0.8) this.#turnAround(lookedAt);
+  }
+
+  /** The picture stays as it is, and only the distance to its middle is another one. */
+  #turnAround(middle: Vector3): void {
+    const before = this.distance;
+    this.#controls.target.copy(middle);
+    if (!this.#steppedBack) return;
+    const { from, to } = this.#steppedBack;
+    const further = this.distance - before;
+    this.#steppedBack = { from: from + further, to: to + further };
   }
 
   /** Where the eye would be if the model hadn't grown. Once the person has zoomed, it is where they want it. */
