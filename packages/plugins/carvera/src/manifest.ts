@@ -38,6 +38,8 @@ const axisChoices = [
 
 const nothing = z.strictObject({});
 const STALE_AFTER = 5000; // milliseconds; the mill is asked five times a second
+/** A zero that is set before the mill is homed lies elsewhere afterwards, and no program runs before. */
+const atKnownPlace = { componentId: 'motion', group: 'position', trusted: true } as const;
 const atMachine = { authority: 'person', attended: true, interlocks: [] } as const;
 
 /** The controls are the same on the real mill and the simulated one, unlike what is proven of them. */
@@ -127,6 +129,7 @@ export function carveraManifest(
         id: 'offset.set',
         label: 'Set zero here',
         when: ['ready'],
+        requires: [atKnownPlace],
         confirms: 'acknowledgement',
         schema: z.strictObject({
           axes: z
@@ -152,6 +155,7 @@ export function carveraManifest(
         description:
           'Finds the top of the stock and sets the zero of Z there. Jog the probe over the stock first, close above it.',
         when: ['ready'],
+        requires: [atKnownPlace],
         confirms: 'acknowledgement',
       }),
       action({

@@ -236,7 +236,7 @@ function unknownValue({ capabilities, report, control, now }: Moment) {
       const home = capabilities.actions.find(({ id }) => id === 'motion.home');
       return unavailable(
         'MACHINE_ACTION_PRECONDITION_FAILED',
-        'The machine doesn’t know where it is.',
+        `The machine doesn’t know where it is.${home ? ' Home it first.' : ''}`,
         home && { type: 'action', componentId: home.componentId, action: home.id },
       );
     }

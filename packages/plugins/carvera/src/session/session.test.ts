@@ -18,6 +18,8 @@ test('a person homes the mill, sets a zero, and runs a program', async () => {
   const room = await openMillRoom();
   const first = await room.until(({ connection }) => connection === 'connected');
   assert.equal(first.checks[0]?.state, 'blocked');
+  const early = await room.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
+  assert.equal(early.status, 'rejected');
   await room.home();
   room.simulator.controller.position = { x: -300, y: -200, z: -60 };
   const set = await room.use('motion:offset.set', { axes: ['x', 'y', 'z'] });

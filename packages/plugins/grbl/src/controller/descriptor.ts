@@ -24,6 +24,18 @@ export function descriptorOf(controller: GrblController): MachineDescriptor {
   };
 }
 
-/** Without switches there is nothing to home to. */
+const setZeros: ReadonlySet<string> = new Set(['offset.set', 'probe.run', 'tool.change']);
+const atKnownPlace = { componentId: 'motion', group: 'position', trusted: true } as const;
+
+/**
+ * Without switches there is nothing to home to. With them, programs run only once the machine is homed, and a zero that was
+ * set before would then lie elsewhere.
+ */
 export const usableActions = ({ options, isHomingEnabled }: GrblController) =>
-  options.manifest.actions.filter(({ id }) => id !== 'motion.home' || isHomingEnabled);
+  isHomingEnabled
+    ? options.manifest.actions.map((action) =>
+        setZeros.has(action.id)
+          ? { ...action, requires: [...action.requires, atKnownPlace] }
+          : action,
+      )
+    : options.manifest.actions.filter(({ id }) => id !== 'motion.home');

@@ -186,3 +186,16 @@ test('after a limit switch was hit, the controller hears again, and is homed', a
   const homed = await shop.until(isReady);
   assert.deepEqual([homed.activities[0]?.state, homed.alerts], ['succeeded', []]);
 });
+
+test.for([true, false])(
+  'no zero is set that homing would move (with homing switches: %s)',
+  async (homingSwitches) => {
+    const { use, until } = await openWorkshop({ homingSwitches });
+    await until(({ state }) => state.status === (homingSwitches ? 'alarm' : 'ready'));
+    if (homingSwitches) await use('controller:controller.unlock');
+    await until(isReady);
+    const expected = homingSwitches ? 'rejected' : 'accepted';
+    assert.equal((await use('motion:offset.set', { axes: ['x', 'y', 'z'] })).status, expected);
+    assert.equal((await use('tools:tool.change', { tool: 2 })).status, expected);
+  },
+);
