@@ -225,6 +225,40 @@ test('a refused value stays to be seen while others are changed, until its own f
   expect(refused()).toBeUndefined();
 });
 
+test('a refused value is over once its model has the word again', async () => {
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  const sizes = { size: { type: 'array', items: { type: 'double' } } };
+  state.showManifest(await manifestOf(sizes, { size: [10, 20] }));
+  const section = () => state.form.value[0] as FormSection;
+  const [first, second] = section().entries as readonly FormField[];
+  await state.submit(second!, '25');
+  await state.submit(first!, '51.7*1.1');
+  await state.followModel(section());
+  expect(state.drafts.value.size).toBe(0);
+
+  await state.submit(first!, '51.7*1.1');
+  state.showManifest(await manifestOf(sizes, { size: [10, 30] }));
+  expect(state.drafts.value.size).toBe(1);
+  state.showManifest(await manifestOf(sizes, { size: [57, 30] }));
+  expect(state.drafts.value.size).toBe(0);
+});
+
+test('who types while an agent chooses other values hears that this text wasn’t taken, not an older one', async () => {
+  const told: string[] = [];
+  const notify = (message: string) => (told.push(message), () => {});
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify });
+  const number = { type: 'double' };
+  state.showManifest(await manifestOf({ width: number, depth: number }, { width: 47, depth: 30 }));
+  const [width, depth] = state.form.value as readonly FormField[];
+  await state.submit(width!, '51.7*1.1');
+  state.type(depth!, '35');
+  state.showRecord({
+    activeGroup: 'oak',
+    groups: { default: { values: {} }, oak: { values: {} } },
+  });
+  expect(told).toEqual(['“35” wasn’t taken, as the values “oak” are in force now.']);
+});
+
 test('of two values that can’t be saved, the field goes on showing the later one', async () => {
   const { state, field } = await openField({}, 120, { keep: async () => 'The disk is full.' });
   await Promise.all([state.submit(field(), '5'), state.submit(field(), '6')]);

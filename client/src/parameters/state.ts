@@ -121,7 +121,7 @@ export class ParameterState {
 
   /** What parameters the model has. */
   showManifest(manifest: ParameterManifest): void {
-    this.#manifest.value = deepFreeze(manifest); // only then its checks are kept
+    this.#putIntoForce(this.#record.value, deepFreeze(manifest)); // only then its checks are kept
   }
 
   /** Which values are in force in place of the model's own. Nothing stands for a record that can't be read. */
@@ -142,14 +142,15 @@ export class ParameterState {
   #turnTo(pointer: FormField['pointer'], draft?: Draft): void {
     const refused = this.drafts.value
       .entries()
-      .filter(([other, { problem }]) => other !== pointer && problem !== undefined)
+      .filter(([other, { problem }]) => !isWithin(other, pointer) && problem !== undefined)
       .map(([other, left]) => [other, { ...left, isLeft: true }] as const);
     this.drafts.value = new Map([...refused, ...(draft ? [[pointer, draft] as const] : [])]);
   }
 
-  /** What was refused in a field is over once the field has got another value, as by an agent. */
-  #putIntoForce(record: ParameterRecord): void {
+  /** What was refused in a field is over once the field has got another value, as by an agent or in the model's text. */
+  #putIntoForce(record: ParameterRecord, manifest = this.#manifest.value): void {
     const { values: before } = this;
+    this.#manifest.value = manifest;
     this.#record.value = record;
     const { values } = this;
     const isSame = (pointer: string) =>
@@ -166,7 +167,7 @@ export class ParameterState {
 
   /** What is being typed was meant for other values than those that have come into force. */
   #refuseTyping(): void {
-    const typed = this.drafts.value.values().find(({ text }) => text !== undefined);
+    const typed = Array.from(this.drafts.value.values()).findLast(({ text }) => text !== undefined);
     this.giveUpTyping();
     if (typed?.problem) this.#tell(typed.problem);
     else if (typed) {
@@ -398,6 +399,8 @@ interface Change {
   readonly record: ParameterRecord;
   readonly values: JsonObject;
 }
+
+const isWithin = (pointer: string, place: string) => `${pointer}/`.startsWith(`${place}/`);
 
 /** The values without the one at the path. */
 function without(values: JsonObject, [name = '', ...path]: readonly string[]): JsonObject {
