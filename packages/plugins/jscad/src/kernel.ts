@@ -31,6 +31,7 @@ import { createPartsGlb } from './parts-glb.ts';
 import { normalizeJscadParts, type JscadHandle } from './parts.ts';
 import { partsAt } from './program.ts';
 import { resolveJscadTessellation } from './tessellation.ts';
+import { withUnknownLettersTold } from './unknown-letters.ts';
 
 export { deserializeHandle, serializeHandle } from './snapshot.ts';
 export { exportModel as export };
@@ -39,7 +40,8 @@ export async function initialize(
   _options: unknown,
   runtime: KernelRuntime,
 ): Promise<SegmentedModeling> {
-  const context = withDefaultSegments(withSoundExtrusions(await loadModeling()));
+  const library = withUnknownLettersTold(withSoundExtrusions(await loadModeling()));
+  const context = withDefaultSegments(library);
   registerJscadModules(runtime, context.modeling);
   runtime.logger.debug('JSCAD kernel initialized');
   return context;
