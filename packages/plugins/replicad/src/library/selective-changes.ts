@@ -21,6 +21,7 @@ import { changeEdges } from './fitting-sizes.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { answerStep, asModelCode } from './routing.ts';
 import { addPlaneCurves, explore, ordinalsIn } from './subshapes.ts';
+import { warnOfTightBends } from './tight-bends.ts';
 
 type ShapeFunctions = typeof import('replicad/shape-functions');
 type TopoDS_Shape = AnyShape['wrapped'];
@@ -244,6 +245,7 @@ export function selectBeforeChange(
       const normal = this.wire.tangentAt(1e-9).multiply(-1).normalize();
       const xDirection = normal.cross(this.defaultDirection).multiply(-1);
       const profile = asModelCode(sketchOnPlane)(new Plane(start, xDirection, normal), start);
+      if (profile instanceof Sketch) warnOfTightBends(this, profile);
       // OpenCascade turns a profile until it is across the path. On a round path or a helix it also turns one that is, by 180°,
       // if it is deeper than wide: a thread then gets its teeth the wrong way round.
       const isAcross =
