@@ -44,7 +44,7 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
           const places = placesAlong(from, to).map(({ x, y }) => {
             return { x: inSight(x, width, view.canvas.clientWidth), y: y - 6 };
           });
-          const place = chooseLabelPlace(places, width, labels);
+          const place = chooseLabelPlace(places, width, labels, view.canvas);
           labels.push({ ...place, width });
           setAll(label, { x: place.x, y: place.y });
         }
