@@ -285,6 +285,20 @@ test('that a change has failed is told until another one is saved', async () => 
   expect(told).toBe('');
 });
 
+test('a group can be chosen before it is known what parameters the model has', async () => {
+  const kept: unknown[] = [];
+  const keep = async (...change: unknown[]) => void kept.push(change);
+  const state = new ParameterState({ preview() {}, keep, notify: fail });
+  const groups = { low: { values: {} }, tall: { values: { height: 110 } } };
+  state.showRecord({ activeGroup: 'low', groups });
+  const chosen = state.selectGroup('tall');
+  expect(state.activeGroup.value).toBe('low'); // the model is still built with these, and exported under their name
+  state.showManifest(await manifestOf({ height: { type: 'double' } }, { height: 45 }));
+  await chosen;
+  expect(state.activeGroup.value).toBe('tall');
+  expect(kept).toEqual([[{ kind: 'select-group', group: 'tall' }, { height: 110 }]]);
+});
+
 test('a new group begins with what is in force, though other saved values no longer fit the model', async () => {
   const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
   const sizes = { type: 'array', items: { type: 'double' }, minItems: 3, maxItems: 3 };

@@ -73,6 +73,7 @@ export class ParameterState {
   readonly drafts = signal<Drafts>(new Map());
   readonly #options: ParameterStateOptions;
   readonly #manifest = signal<ParameterManifest | undefined>(undefined);
+  readonly #described = Promise.withResolvers<void>();
   readonly #record = signal(defaultParameterRecord);
   /** The units in which the person wants to see and type lengths, where they have chosen them. */
   readonly #inputUnits: Signal<ReadonlyMap<FormField['pointer'], string>>;
@@ -122,6 +123,7 @@ export class ParameterState {
   /** What parameters the model has. */
   showManifest(manifest: ParameterManifest): void {
     this.#putIntoForce(this.#record.value, deepFreeze(manifest)); // only then its checks are kept
+    this.#described.resolve();
   }
 
   /** Which values are in force in place of the model's own. Nothing stands for a record that can't be read. */
@@ -245,6 +247,8 @@ export class ParameterState {
 
   /** Puts another group of values into force. */
   async selectGroup(group: string): Promise<void> {
+    // The groups are there before the parameters, as while a slow model is built after a start.
+    if (!this.#manifest.value) await this.#described.promise;
     await this.#changeAll([{ kind: 'select-group', group }]);
   }
 
