@@ -24,6 +24,7 @@ import { JscadBuildError } from './build-error.ts';
 import { withDefaultSegments, type SegmentedModeling } from './default-segments.ts';
 import { withSoundExtrusions } from './extruded-paths.ts';
 import { kernelId } from './identity.ts';
+import { withSoundBooleans } from './joined-lines.ts';
 import { loadModeling } from './modeling.ts';
 import { registerJscadModules } from './modules.ts';
 import { declareParameters } from './parameters.ts';
@@ -40,8 +41,8 @@ export async function initialize(
   _options: unknown,
   runtime: KernelRuntime,
 ): Promise<SegmentedModeling> {
-  const library = withUnknownLettersTold(withSoundExtrusions(await loadModeling()));
-  const context = withDefaultSegments(library);
+  const sound = withSoundBooleans(withSoundExtrusions(await loadModeling()));
+  const context = withDefaultSegments(withUnknownLettersTold(sound));
   registerJscadModules(runtime, context.modeling);
   runtime.logger.debug('JSCAD kernel initialized');
   return context;
