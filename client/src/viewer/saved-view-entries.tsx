@@ -15,7 +15,12 @@ export function SavedViewEntries({ state, views }: SavedViewEntriesProps) {
   const path = state.model.value?.path;
   const own = views.all.value.filter(({ record }) => record.entryPath === path);
   const save = async () => {
-    const title = await askForText({ title: 'Save this view', value: '', action: 'Save' });
+    const title = await askForText({
+      title: 'Save this view',
+      // People call it after the variant that they see, and find another one there.
+      hint: 'It keeps how the model is seen, and not the values in “Parameters”.',
+      action: 'Save',
+    });
     if (title === undefined) return;
     try {
       await views.save({ ...state.toRecord(title), title });
