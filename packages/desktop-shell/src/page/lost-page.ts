@@ -17,15 +17,18 @@ const SAVE_MILLISECONDS = 3000;
 export async function endOrReload(boot: Boot, isReplaced: boolean, work: LastWork): Promise<void> {
   letWindowGo();
   forbidCode();
-  const goOn = async () => {
-    if (await isStillServed(boot)) await loadAnew(work);
+  const goOn = async (answer: Boot | undefined) => {
+    if (answer) await loadAnew(work);
     else await end(boot, work);
   };
-  if (isReplaced) {
-    tellAsLast('Qiv is open in another tab.', makeButton('Go on here', goOn));
+  const answer = isReplaced ? undefined : await askAgain(boot);
+  // Whoever has gone on at the desk shall not lose Qiv to a tablet that only wakes up.
+  if (isReplaced || answer?.isElsewhere) {
+    const goOnHere = makeButton('Go on here', async () => goOn(await askAgain(boot)));
+    tellAsLast('Qiv is open in another tab.', goOnHere);
     keepWindow(boot);
   } else {
-    await goOn();
+    await goOn(answer);
   }
 }
 
@@ -34,7 +37,7 @@ function keepWindow(boot: Boot): void {
   const connection = new WebSocket(`ws://${location.host}/~shell/waiting`, [PROTOCOL, boot.key]);
   connection.addEventListener('close', async () => {
     await waitFor(TRY_MILLISECONDS);
-    if (await isStillServed(boot)) keepWindow(boot);
+    if (await askAgain(boot)) keepWindow(boot);
   });
 }
 
@@ -59,7 +62,7 @@ async function end(boot: Boot, work: LastWork): Promise<void> {
   // A tablet may only have been without its network for a while.
   const again = makeButton('Try again', async () => {
     again.disabled = true;
-    if (await isStillServed(boot)) {
+    if (await askAgain(boot)) {
       endOffer();
       await loadAnew(work);
     }
@@ -80,7 +83,8 @@ function forbidCode(): void {
   document.head.append(policy);
 }
 
-async function isStillServed({ key, proof }: Boot): Promise<boolean> {
+/** Gives nothing where this run of the program doesn't answer any more. */
+async function askAgain({ key, proof }: Boot): Promise<Boot | undefined> {
   for (let tries = 0; tries < TRIES; tries += 1) {
     try {
       const answer = await fetch('/~shell/boot', {
@@ -88,14 +92,14 @@ async function isStillServed({ key, proof }: Boot): Promise<boolean> {
         headers: { 'x-qiv-key': key },
         signal: AbortSignal.timeout(ANSWER_MILLISECONDS),
       });
-      if (!answer.ok) return false; // another run of the program doesn't know the key
-      const boot = (await answer.json()) as Partial<Boot>;
-      return boot.proof === proof; // nor does another program know this
+      if (!answer.ok) return undefined; // another run of the program doesn't know the key
+      const boot = (await answer.json()) as Boot;
+      return boot.proof === proof ? boot : undefined; // nor does another program know this
     } catch {
       await waitFor(TRY_MILLISECONDS); // the browser may need a moment
     }
   }
-  return false;
+  return undefined;
 }
 
 function waitFor(milliseconds: number): Promise<void> {

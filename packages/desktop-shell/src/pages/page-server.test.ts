@@ -78,6 +78,24 @@ test('a key from an address works once, and the next one opens one connection a 
   assert.equal((await boot(key)).statusCode, 403);
 });
 
+test('a tab that comes back hears whether the person has gone on in another one', async () => {
+  const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+  const page = new LinkWindow(surroundings, '/', () => '');
+  const openTab = async () => {
+    const [, shown] = server.admit(page, { arguments: [] }).split('#~k=');
+    const { key, document } = JSON.parse(await text(await boot(shown!))) as Boot;
+    const tickets = { 'sec-websocket-protocol': `qiv, ${key}, ${document}` };
+    await connect(tickets, '/~shell/bridge', { staysOpen: true });
+    return async () => (JSON.parse(await text(await boot(key))) as Boot).isElsewhere;
+  };
+  const isTabletLate = await openTab();
+  assert.equal(await isTabletLate(), false);
+  const isDeskLate = await openTab();
+  assert.equal(await isTabletLate(), true);
+  assert.equal(await isDeskLate(), false);
+  await page.close();
+});
+
 // Only the administrator can start a program for somebody else.
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'a key from a command line is of no use to other users of this computer',

@@ -78,6 +78,7 @@ export class PageServer {
   readonly #script = buildPageScript();
   readonly #preloads: string[] = [];
   readonly #windows = new Map<string, AdmittedWindow>(); // by key
+  readonly #newest = new WeakMap<WindowPage, AdmittedWindow>(); // whose document connected last
   readonly #relay = new PortRelay();
   #linkOrigin: Promise<string> | undefined;
 
@@ -205,6 +206,7 @@ export class PageServer {
       debug: process.env['QIV_SHELL_DEBUG'] === '1',
       preload: window.preload ? this.#addressOfPreload(window.preload) : '',
       proof: this.#proof,
+      isElsewhere: window.page.isShown && this.#newest.get(window.page) !== window,
       ...(window.storage && { storage: window.storage.carried }),
     };
     response.setHeader('content-type', 'application/json');
@@ -272,6 +274,7 @@ export class PageServer {
       return;
     }
     window.document = newSecret();
+    this.#newest.set(window.page, window);
     acceptWebSocket(upgrade, (webSocket) => {
       window.page.accept((receiver) => linkWebSocket(webSocket, receiver), request.headers.origin);
     });

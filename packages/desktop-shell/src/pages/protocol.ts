@@ -26,6 +26,8 @@ export interface Boot {
   preload: string; // its address
   /** Tells this program from another one that has taken its port. The page never sends it. */
   proof: string;
+  /** The person has gone on in a tab that another link opened. */
+  isElsewhere: boolean;
   /** Only for pages in the person's own browser. */
   storage?: CarriedStorage;
 }

@@ -110,6 +110,11 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     return this.#isGone;
   }
 
+  /** Whether a document is connected. */
+  get isShown(): boolean {
+    return this.#document !== undefined;
+  }
+
   get isClosed(): boolean {
     return this.#isClosed;
   }
