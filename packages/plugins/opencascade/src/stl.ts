@@ -1,6 +1,7 @@
 import { uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import {
   createEmptyShapeIssue,
+  meshEachFace,
   occtExplicitTessellationDefaults,
   toMeshTolerances,
   withScratchFile,
@@ -102,9 +103,9 @@ function transformGeometry(
 function writeStl(
   oc: OpenCascadeInstance,
   shape: TopoDS_Shape,
-  { linearTolerance, angularTolerance }: MeshTolerances,
+  tolerances: MeshTolerances,
 ): Uint8Array | undefined {
-  oc.ReplicadMeshExtractor.mesh(shape, linearTolerance, angularTolerance);
+  meshEachFace(oc, shape, tolerances);
   using writer = new oc.StlAPI_Writer();
   using range = new oc.Message_ProgressRange();
   return withScratchFile(oc, (path) =>

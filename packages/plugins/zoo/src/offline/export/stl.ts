@@ -1,4 +1,9 @@
-import { extractPlacedFaces, type ShapeFaces, withScratchFile } from '@zorlen/opencascade';
+import {
+  extractPlacedFaces,
+  meshEachFace,
+  type ShapeFaces,
+  withScratchFile,
+} from '@zorlen/opencascade';
 import { writeStl } from '@zorlen/voxels';
 import type { SceneFile } from '../../wire/engine-connection.ts';
 import { OfflineEngineError } from '../errors.ts';
@@ -22,12 +27,11 @@ export function exportStl(
     const broken = solids.filter(({ shape }, at) => isBrokenSolid(oc, shape, meshes[at]!));
     return { contents: writeStl(vertices, triangles), brokenSolids: broken.map(({ id }) => id) };
   }
-  const { linearTolerance, angularTolerance } = tolerances;
   const whole = makeCompound(
     oc,
     solids.map(({ shape }) => shape),
   );
-  oc.ReplicadMeshExtractor.mesh(whole, linearTolerance, angularTolerance);
+  meshEachFace(oc, whole, tolerances);
   const contents = withScratchFile(oc, (path) => {
     if (!oc.StlAPI.Write(whole, path, isAscii)) throw failure();
     return oc.FS.readFile(path);
