@@ -45,6 +45,10 @@ test('an imported model that is called without its sizes tells how to give them'
       export default ({ height }) => makeCylinder(2, height);`,
     'a.ts': `import knob from './knob.ts'; export default () => knob();`,
     'b.ts': `const make = ({ height }) => height; export default () => make();`,
+    'screws.ts': `
+      const screws = { M3: { head: 5.5 } };
+      export const headOf = (name) => { const { head } = screws[name]; return head; };`,
+    'c.ts': `import { headOf } from './screws.ts'; export default () => headOf('M4');`,
   });
   const messageOf = (path: string) =>
     evaluate(path).then(
@@ -52,7 +56,8 @@ test('an imported model that is called without its sizes tells how to give them'
       ({ message }: Error) => message,
     );
   expect(await messageOf('a.ts')).toMatch(
-    /'height'.* needs its sizes, as in "part\(defaultParams\)"/,
+    /'height'.* it needs its sizes, as in "part\(defaultParams\)"/,
   );
   expect(await messageOf('b.ts')).toMatch(/'height' of 'undefined' as it is undefined\.$/);
+  expect(await messageOf('c.ts')).toMatch(/'screws\[name\]' as it is undefined\.$/);
 });

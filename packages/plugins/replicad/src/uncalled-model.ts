@@ -15,8 +15,9 @@ export function explainUncalledModel(
 
 /** An imported model that is called without its sizes fails inside its own file, and names only the first of them. */
 export function explainMissingSizes(message: string): string {
-  return /^Cannot destructure property '.+' of '.+' as it is undefined\.$/.test(message)
-    ? `${message} An imported model needs its sizes, as in "part(defaultParams)" after "import part, { defaultParams } from …".`
+  // A missing argument is 'undefined' or has its parameter's name, while 'screws[name]' is missing in a list.
+  return /^Cannot destructure property '.+' of '[\w$]+' as it is undefined\.$/.test(message)
+    ? `${message} If this is an imported model, it needs its sizes, as in "part(defaultParams)" after "import part, { defaultParams } from …".`
     : message;
 }
 
