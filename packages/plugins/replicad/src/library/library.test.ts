@@ -128,6 +128,8 @@ test('a bore whose wall is thicker than its tube is refused, and no hole of anot
     'sketched circle': () => library.sketchCircle(inside),
     cylinder: () => makeCylinder(inside, 5),
     box: () => makeBaseBox(inside, 10, 5),
+    'hexagonal hole': () => library.drawPolysides(inside, 6),
+    hollow: () => library.makeEllipsoid(10, inside, 10),
     'sketched rectangle': () => library.sketchRectangle(10, inside),
   };
   for (const [name, bore] of Object.entries(bores)) expect(bore, name).toThrow(/below 0, .* -2 /);

@@ -16,21 +16,26 @@ const functions = {
   sketchCircle: 1,
   sketchRectangle: 2,
 } as const;
-const [rectangle, circle] = [
+const [rectangle, circle, polygon] = [
   ['A rectangle', 'size', 2] as const,
   ['A circle', 'radius', 1] as const,
+  ['A polygon', 'radius', 1] as const,
 ];
 /** What they draw, and how many of its sizes can't be below 0: they would fail without a reason, or draw something else. */
 const unsigned = {
   drawCircle: circle,
   drawEllipse: ['An ellipse', 'radius', 2],
+  drawPolysides: polygon,
   drawRectangle: rectangle,
   drawRoundedRectangle: rectangle,
   makeBaseBox: ['A box', 'length or width', 2], // with a height below 0, it hangs from its plane
   makeCylinder: ['A cylinder', 'radius', 1],
+  makeEllipsoid: ['An ellipsoid', 'radius', 3],
   makeSphere: ['A sphere', 'radius', 1],
+  polysidesBlueprint: polygon,
   roundedRectangleBlueprint: rectangle,
   sketchCircle: circle,
+  sketchPolysides: polygon,
   sketchRectangle: rectangle,
   sketchRoundedRectangle: rectangle,
 } as const;
