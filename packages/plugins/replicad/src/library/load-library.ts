@@ -1,5 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
+import { explainCrossedAxes } from './crossed-axes.ts';
 import { makeDownwardCylinders } from './downward-cylinders.ts';
 import { combineByFaces } from './drawings/booleans.ts';
 import { offsetWholeOutlines } from './drawings/offsets.ts';
@@ -55,6 +56,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   cutWithBlocks(library);
   refuseFlatTools(library);
   warnOfFlatTurns(library);
+  explainCrossedAxes(library);
   shareMovedGeometry(library);
   warnOfMisplacedAxes(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));

@@ -1,7 +1,7 @@
 import type { Edge, Sketch, Vector } from 'replicad';
+import { pointsOf } from './outline-points.ts';
 import { warnOfModel } from './warnings.ts';
 
-const SAMPLES = 32; // along each line of the outline: a circle is then 0.1 % too small
 const PLAY = 1.002;
 
 /**
@@ -13,10 +13,7 @@ export function warnOfTightBends(path: Sketch, outline: Sketch): void {
   if (bends.length === 0) return;
   const start = path.wire.startPoint;
   const ahead = path.wire.tangentAt(1e-9).normalize();
-  const lies = (point: Vector) => point.sub(start);
-  const points = outline.wire.edges.flatMap((edge) =>
-    Array.from({ length: SAMPLES }, (_, index) => lies(edge.pointAt(index / SAMPLES))),
-  );
+  const points = pointsOf(outline.wire).map((point) => point.sub(start));
   const isAcross = points.every((point) => Math.abs(point.dot(ahead)) < 1e-6);
   if (!isAcross) return; // OpenCascade turns it first
   const left = path.defaultDirection.cross(ahead);
