@@ -1,4 +1,4 @@
-import { codeOf, messageOf, randomUuid, type JsonObject } from '@zorlen/core';
+import { codeOf, isEqual, messageOf, randomUuid, type JsonObject } from '@zorlen/core';
 import type { JobPlan } from '@zorlen/chat/machine-settings';
 import { modelExtensionsOf } from '@zorlen/desktop-runtime/kernel-ids';
 import type {
@@ -16,6 +16,7 @@ import { keepProjectId } from '../project/project-id.ts';
 import type { Project } from '../project/project.ts';
 import { Scope } from '../scope.ts';
 import { loadSettings, withOwner } from './print-settings.ts';
+import { withSavedValues } from './sliced-job.ts';
 
 export interface PrintOrder {
   readonly model: OpenModel;
@@ -62,6 +63,7 @@ export async function planPrint(
         readArtifact: ({ path }) => files.readFile(path),
         async exportModel({ toolCallId, targetFile, to, options }) {
           group = model.parameters.activeGroup.value;
+          const { values } = model.parameters;
           const result = await model.export({ target: to, options });
           if (!result.success) {
             const reasons = [reasonIn(result.issues), tellChanges('The print', changes)];
@@ -75,6 +77,12 @@ export async function planPrint(
             { writeBinaryFile: (path, bytes) => files.writeFile(path, bytes) },
           );
           if (!saved) throw new Error('The program couldn’t be saved in the project.');
+          const { sourceRevision } = result;
+          const isOfSaved = isEqual(values, model.parameters.values);
+          const sources =
+            sourceRevision && isOfSaved
+              ? await withSavedValues(sourceRevision, project)
+              : sourceRevision;
           const warnings = [
             tellChanges('The print', changes),
             ...result.issues.map(({ message }) => message),
@@ -83,7 +91,7 @@ export async function planPrint(
             content: {
               files: [...saved],
               warnings,
-              ...(result.sourceRevision && { sourceRevision: result.sourceRevision }),
+              ...(sources && { sourceRevision: sources }),
             } as unknown as JsonObject,
             isError: false,
           };

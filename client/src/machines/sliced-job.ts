@@ -1,5 +1,5 @@
 import { isJsonObject, type JsonValue } from '@zorlen/core';
-import { parameterRecordsFolder } from '@zorlen/parameters';
+import { parameterEntryPath, parameterRecordsFolder } from '@zorlen/parameters';
 import type { SourceRevision } from '@zorlen/runtime';
 import type { MachineJob } from '@zorlen/runtime/machines';
 import { hasSources } from '../project/has-sources.ts';
@@ -22,6 +22,20 @@ export async function changeSince(
   const values = Object.fromEntries(Object.entries(files).filter(areValues));
   if (!(await hasSources(project, { entry, files: values }))) return 'values';
   return (await hasSources(project, { entry, files })) ? undefined : 'model';
+}
+
+/**
+ * Names the values that are saved now as those of the print. The build of a slow model begins before the values that were
+ * just typed are saved, and would be taken for one of the values before.
+ */
+export async function withSavedValues(
+  revision: SourceRevision,
+  project: Pick<Project, 'files'>,
+): Promise<SourceRevision> {
+  const path = parameterEntryPath(revision.entry);
+  const { [path]: hash } = await (await project.files).hashFiles([path]);
+  if (!(path in revision.files) || hash === undefined || hash === 'missing') return revision;
+  return { ...revision, files: { ...revision.files, [path]: `sha256:${hash}` } };
 }
 
 /** What the slicer says of the model. */
