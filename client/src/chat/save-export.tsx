@@ -38,7 +38,7 @@ export function SaveExport({ modelPath, files, warnings, sources, project }: Sav
       const saved = await saveExport(modelPath, await Promise.all(read));
       if (!saved) return;
       const words = [saved.message, ...(isOld ? [tellsAge] : []), ...warnings].join(' ');
-      showNotice(words, ...(saved.action ? [saved.action] : []));
+      showNotice(words, ...saved.actions);
     } catch (error) {
       showNotice(`The export wasn’t saved. ${reasonOf(error)}`);
     }

@@ -1,7 +1,8 @@
 import type { SaveFilesRequest } from '@zorlen/page-channels';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges } from '../model/picture-changes.ts';
+import { currentPlace } from '../project/place.ts';
 import { exportDrawing, exportModel } from './exports.ts';
 import { Status } from './status.ts';
 
@@ -73,6 +74,28 @@ test('a warning of the model doesn’t pass for the reason why its export failed
   expect(status.ofOthers.value[0]?.message).toBe(
     'The export of a.scad failed. The model doesn’t fit.',
   );
+});
+
+test('a print program in the project can be looked through, and be had by a browser on another device', async () => {
+  const model = {
+    path: 'a.scad',
+    parameters: { activeGroup: { value: 'default' } },
+    firstPicture: { value: undefined },
+    issues: { value: [] },
+    finish: (result: Promise<unknown>) => result,
+    export: async () => ({ success: true, files: [{ name: 'model.gcode' }], issues: [] }),
+  } as unknown as OpenModel;
+  currentPlace.value = { root: '/home/project' } as typeof currentPlace.value;
+  onTestFinished(() => void (currentPlace.value = undefined));
+  vi.stubGlobal('qivPage', {
+    isInOwnBrowser: true,
+    saveFiles: async () => ['/home/project/a.gcode'],
+  });
+  const status = new Status({ readInputs: () => null, isClosed: () => false } as never);
+  const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
+  await exportModel(model, { ...stl, target: 'gcode' } as never, { status, ...more });
+  const titles = status.ofOthers.value[0]?.actions?.map(({ title }) => title);
+  expect(titles).toEqual(['Look through it', 'Download it, too']);
 });
 
 test('a picture without a hidden part is of the values in its name, which are seen only later', async () => {

@@ -68,9 +68,8 @@ export async function exportModel(
     ].filter(Boolean);
     const program = saved.paths.find(isPrintProgram);
     const path = program && pathInProject(program, currentPlace.value?.root);
-    const action =
-      path === undefined ? saved.action : { title: 'Look through it', run: () => open(path) };
-    task.say(saved.message, { warnings, ...(action && { action }) });
+    const look = path === undefined ? [] : [{ title: 'Look through it', run: () => open(path) }];
+    task.say(saved.message, { warnings, actions: [...look, ...saved.actions] });
   } catch (error) {
     tellFailure(model, error, task);
   }
@@ -109,7 +108,7 @@ export async function exportDrawing(
     });
     if (!saved) return task.say('');
     const warnings = [tellNewShape()].filter(Boolean);
-    task.say(saved.message, { warnings, ...(saved.action && { action: saved.action }) });
+    task.say(saved.message, { warnings, actions: saved.actions });
   } catch (error) {
     tellFailure(model, error, task);
   }

@@ -40,6 +40,6 @@ test('who uses another browser, perhaps on a tablet, can have the saved file the
   vi.stubGlobal('document', { createElement: () => link });
   Object.assign(qivPage, { isInOwnBrowser: true });
   const saved = await saveExport('arm.scad', [{ name: 'model.stl', bytes: Buffer.from('solid') }]);
-  saved?.action?.run();
+  saved?.actions[0]?.run();
   expect(downloads).toEqual([['arm.stl', expect.stringMatching(/^blob:/)]]);
 });

@@ -13,7 +13,7 @@ export interface SavedExport {
   /** Tells the person what was saved. */
   readonly message: string;
   /** For a person's own browser, which may be on another device than the chosen folder, such as a tablet. */
-  readonly action?: StatusAction;
+  readonly actions: readonly StatusAction[];
 }
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
@@ -50,9 +50,9 @@ export async function saveExport(
   return {
     paths,
     message: `Saved ${names}${folder} at ${times.format(Date.now())}.`,
-    ...(qivPage.isInOwnBrowser && {
-      action: { title: 'Download it, too', run: () => download(files, paths) },
-    }),
+    actions: qivPage.isInOwnBrowser
+      ? [{ title: 'Download it, too', run: () => download(files, paths) }]
+      : [],
   };
 }
 

@@ -206,7 +206,7 @@ test('what is told of an export stays until something else is seen and there was
   state.value = { name: 'stopped', reason: 'You stopped it.' };
   status.begin('Exporting STL …').say('The export failed. The model isn’t being built.');
   vi.advanceTimersByTime(10_000);
-  status.ofModel.value.action!.run();
+  status.ofModel.value.actions![0]!.run();
   build('cube(4);');
   expect(told()).toBe('');
 

@@ -19,7 +19,7 @@ export function StatusLine({ status }: { readonly status: Status }) {
   );
 }
 
-function Line({ text: { message, action, warnings = [] } }: { readonly text: StatusText }) {
+function Line({ text: { message, actions = [], warnings = [] } }: { readonly text: StatusText }) {
   return (
     <div>
       <span aria-hidden="true">{message}</span>
@@ -28,11 +28,11 @@ function Line({ text: { message, action, warnings = [] } }: { readonly text: Sta
           {warning}
         </p>
       ))}
-      {action && (
-        <button type="button" onClick={() => action.run()}>
-          {action.title}
+      {actions.map(({ title, run }) => (
+        <button key={title} type="button" onClick={run}>
+          {title}
         </button>
-      )}
+      ))}
     </div>
   );
 }

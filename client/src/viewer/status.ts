@@ -18,12 +18,12 @@ export interface StatusText {
   readonly message: string;
   /** What a screen reader says in place of the message. */
   readonly spoken?: string;
-  readonly action?: StatusAction | undefined;
+  readonly actions?: readonly StatusAction[];
   /** What the person should know before they go on. */
   readonly warnings?: readonly string[];
 }
 
-type Result = Pick<StatusText, 'action' | 'warnings'>;
+type Result = Pick<StatusText, 'actions' | 'warnings'>;
 
 /** What is told of one thing that was asked for, such as an export. Others may go on beside it. */
 export interface Task {
@@ -147,9 +147,9 @@ export class Status {
       },
       say: (end, more = {}) => {
         this.#tell(told, end, more);
-        const { action, warnings = [] } = more;
+        const { actions = [], warnings = [] } = more;
         const words = [end, ...warnings].filter(Boolean).join(' ');
-        if (words && this.#actions.isClosed()) showEnd(words, ...(action ? [action] : []));
+        if (words && this.#actions.isClosed()) showEnd(words, ...actions);
       },
     };
     task.begin(message);
@@ -226,7 +226,7 @@ export class Status {
       case 'stopped':
         return {
           message: `The model isn’t being built. ${state.reason}`,
-          action: { title: 'Try again', run: () => this.#tryAgain() },
+          actions: [{ title: 'Try again', run: () => this.#tryAgain() }],
         };
     }
   }
@@ -245,7 +245,7 @@ export class Status {
         : {
             message: `Building for ${seconds} s …`,
             spoken: 'Building …',
-            action: { title: 'Stop', run: () => this.#actions.stop() },
+            actions: [{ title: 'Stop', run: () => this.#actions.stop() }],
           };
     this.#patience = setTimeout(() => this.#tellTime(begun), 1000);
   }
