@@ -14,7 +14,6 @@ import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
 import { createBareRepository } from '../git/bare-repository.ts';
-import { existsAt } from '../git/files.ts';
 import { isSilence } from '../git/remote-commands.ts';
 import { cloudRemoteName } from '../git/remotes.ts';
 import { hostOf } from '../git/transport-values.ts';
@@ -227,7 +226,7 @@ async function prepareFolder(
   });
   if (names.includes('HEAD') && names.includes('objects')) return folder;
   const name = `${basename(workspaceRoot)}.git`;
-  await refuseSecondBackup(before, names, name);
+  refuseSecondBackup(before, names, name);
   const own = join(folder, name);
   await mkdir(own, { recursive: true });
   // What an earlier try has left is completed.
@@ -236,15 +235,14 @@ async function prepareFolder(
 }
 
 /** A new backup beside the old one would cut the person off from all others, and say that everything is backed up. */
-async function refuseSecondBackup(
+function refuseSecondBackup(
   before: readonly RevisionRemote[],
   names: readonly string[],
   next: string,
-): Promise<void> {
+): void {
   for (const { url, isConnected } of before) {
-    const path = folderAt(url) ?? '';
-    const name = basename(path);
-    if (name === next || !names.includes(name) || (await existsAt(path))) continue;
+    const name = basename(folderAt(url) ?? '');
+    if (name === next || !names.includes(name)) continue;
     const way = isConnected ? 'Disconnect …' : 'Not there';
     const message = `This project was kept in “${name}”, and that folder has it. Choose “${name}” itself to go on there. For a new backup, press “${way}” first.`;
     throw new RevisionPortError('INVALID_TRANSPORT', message);

@@ -143,7 +143,10 @@ test('a backup that only the folder names stays a question until the person answ
   await revisions.close();
 });
 
-test('a backup on a drive with another path gets no second one beside it unasked', async () => {
+test.for([
+  ['the same path', ''],
+  ['another path', '1'],
+])('a backup on a drive with %s gets no second one beside it unasked', async ([, ending]) => {
   const drive = join(temporaryFolder(), 'drive');
   mkdirSync(drive);
   const { folder, revisions, connect } = await openDevice(createProject({ a: '1' }));
@@ -152,7 +155,7 @@ test('a backup on a drive with another path gets no second one beside it unasked
   const name = `${basename(folder)}.git`;
   const copy = join(temporaryFolder(), 'called otherwise');
   cpSync(folder, copy, { recursive: true });
-  const moved = `${drive}1`;
+  const moved = `${drive}${ending}`;
   renameSync(drive, moved);
 
   const device = await openDevice(copy);
