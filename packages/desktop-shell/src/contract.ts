@@ -189,6 +189,8 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   state(): Promise<WindowState>;
   /** Ends the page's process, also when it hangs; `gone` follows. */
   terminate(): Promise<void>;
+  /** Whether the page is out of reach, perhaps for long: its browser is elsewhere, and its connection ended unannounced. */
+  readonly isLost?: boolean;
   /** Gives another link to the page, which works once. Only pages in a person's own browser have it. */
   newLink?(): string;
 }

@@ -8,9 +8,9 @@ const LOST_MILLISECONDS = 24 * 60 * 60 * 1000; // a tablet may sleep, or be out 
 
 /** A page in the person's own browser, where nobody can drive the window. */
 export class LinkWindow extends WindowPage {
+  isLost = false;
   #farewell: NodeJS.Timeout | undefined;
   #isConnected = false;
-  #isLost = false;
   readonly #waiting = new Set<WebSocketLike>(); // of other tabs, where the person can go on
   readonly #admit: (page: LinkWindow) => string;
   readonly #relayed: ((address: string, origin: string) => string) | undefined;
@@ -78,13 +78,13 @@ export class LinkWindow extends WindowPage {
 
   protected override connected(): void {
     this.#isConnected = true;
-    this.#isLost = false;
+    this.isLost = false;
     clearTimeout(this.#farewell);
   }
 
   protected override disconnected(isLost: boolean): void {
     this.#isConnected = false;
-    this.#isLost = isLost && this.#relayed !== undefined;
+    this.isLost = isLost && this.#relayed !== undefined;
     this.#closeSoon();
   }
 
@@ -92,7 +92,7 @@ export class LinkWindow extends WindowPage {
   #closeSoon(): void {
     clearTimeout(this.#farewell);
     if (this.#isConnected || this.#waiting.size > 0) return;
-    const time = this.#isLost ? LOST_MILLISECONDS : RELOAD_MILLISECONDS;
+    const time = this.isLost ? LOST_MILLISECONDS : RELOAD_MILLISECONDS;
     this.#farewell = setTimeout(() => this.windowClosed(), time).unref();
   }
 }

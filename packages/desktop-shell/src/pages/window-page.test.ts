@@ -105,6 +105,7 @@ test('a link’s window waits for a browser on another computer whose network is
       tabs[0]!.closed(true);
       vi.advanceTimersByTime(60_000);
       if (page.isClosed) return true;
+      assert.equal(page.isLost, true); // so whoever quits doesn't wait for it
       openTab(); // the network is back, and the person closes the tab
       tabs[1]!.closed();
       vi.advanceTimersByTime(60_000);
