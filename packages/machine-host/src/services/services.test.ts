@@ -216,6 +216,28 @@ test.runIf(canRun('vsftpd'))('a program is uploaded to the pinned server alone',
   }
 });
 
+test('an upload tells that the connection broke off', async () => {
+  const server = createTlsServer({ key: own.key, cert: own.cert }, (socket) => {
+    socket.on('error', () => undefined);
+    socket.write('220 Ready\r\n');
+    socket.on('data', (command) => {
+      if (/^(?:EPSV|PASV)/.test(String(command))) socket.end();
+      else socket.write('230 Done\r\n');
+    });
+  });
+  const upload = services.uploadFile({
+    endpoint: await listen(server),
+    trust: pinnedTo(own),
+    connectTimeout: 30_000,
+    username: 'anonymous',
+    secretRef: 'vault:code',
+    remoteName: 'program.nc',
+    bytes: program,
+    signal,
+  });
+  await assert.rejects(upload, /MACHINE_UPLOAD_INTERRUPTED/);
+});
+
 describe.runIf(canRun('ffmpeg'))('a camera', () => {
   const capture = async (password: string) => {
     const camera = await startCamera(own, password);

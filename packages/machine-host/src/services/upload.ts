@@ -39,9 +39,9 @@ export async function uploadFile(
     try {
       await client.uploadFrom(Readable.from(chunksOf(bytes), { objectMode: false }), remoteName);
     } catch (error) {
-      if (error instanceof FTPError && error.code >= 500) {
-        throw new MachineError('MACHINE_UPLOAD_REFUSED', error);
-      }
+      // All that the server doesn't answer itself is a connection that ended, was reset or fell silent.
+      if (!(error instanceof FTPError)) throw new MachineError('MACHINE_UPLOAD_INTERRUPTED', error);
+      if (error.code >= 500) throw new MachineError('MACHINE_UPLOAD_REFUSED', error);
       throw error;
     }
     signal.throwIfAborted();

@@ -189,6 +189,7 @@ const uploadProblems: Readonly<Record<string, string>> = {
   MACHINE_TLS_PIN_MISMATCH: 'it shows another certificate than when it was added.',
   MACHINE_CONNECT_FAILED: 'it refuses the connection.',
   MACHINE_CONNECT_TIMEOUT: 'it doesn’t answer.',
+  MACHINE_UPLOAD_INTERRUPTED: brokenOff,
   ECONNRESET: brokenOff,
   EPIPE: brokenOff,
 };
