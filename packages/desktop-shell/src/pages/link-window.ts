@@ -1,5 +1,5 @@
 import type { WindowState } from '../contract.ts';
-import type { WebSocketLike } from '../wire/web-socket-link.ts';
+import { WITHOUT_A_WORD, type WebSocketLike } from '../wire/web-socket-link.ts';
 import { WindowPage } from './window-page.ts';
 import type { PageSurroundings } from './window-page.ts';
 
@@ -70,8 +70,10 @@ export class LinkWindow extends WindowPage {
   override replacedWaits(connection: WebSocketLike): void {
     this.#waiting.add(connection);
     clearTimeout(this.#farewell);
-    connection.addEventListener('close', () => {
+    connection.addEventListener('close', ({ code }) => {
       this.#waiting.delete(connection);
+      const isLost = code === WITHOUT_A_WORD && this.#relayed !== undefined;
+      if (!this.#isConnected) this.isLost ||= isLost;
       this.#closeSoon();
     });
   }

@@ -93,6 +93,25 @@ test('a link’s window stays open while a tab that was replaced could go on', a
   }
 });
 
+test('a link’s window waits for a replaced tab on another computer, too, whose network is gone', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+    const relayed = (address: string) => address;
+    const page = new LinkWindow(surroundings, '/', () => '', relayed);
+    let tab: LinkReceiver;
+    page.accept((receiver) => ((tab = receiver), { send() {}, end() {} }));
+    const replaced = new EventTarget();
+    page.replacedWaits(replaced as never);
+    tab!.closed();
+    replaced.dispatchEvent(Object.assign(new Event('close'), { code: 1006 }));
+    vi.advanceTimersByTime(60_000);
+    assert.equal(page.isClosed, false);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('a link’s window waits for a browser on another computer whose network is gone', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

@@ -9,7 +9,7 @@ const PIECE_BYTES = 1024 * 1024;
 // From here on, a page is quicker to fetch a part than to take it in pieces: 100 MB take half the time.
 const MIN_LENT_BYTES = 4 * 1024 * 1024;
 
-const WITHOUT_A_WORD = 1006; // how a WebSocket ends whose other end didn't close it
+export const WITHOUT_A_WORD = 1006; // how a WebSocket ends whose other end didn't close it
 
 // A page can set no header, so its tickets travel as subprotocols behind this one.
 export const PROTOCOL = 'qiv';
