@@ -160,3 +160,20 @@ test('a project without a lock file imports packages, and is told to install the
   const result = bundle.success && (await vm.execute(bundle.code, signal));
   expect(result).toMatchObject({ value: { angle: 0.25 } });
 });
+
+test.for([
+  '/solids@%3E0.14.3?target=es2022',
+  '/solids@0.19.1/es2022/solids.mjs',
+  '/npm/solids@0.19.1/+esm',
+])('a package that imports %s gets the library that the kernel has loaded', async (address) => {
+  const { cache: artifacts, filesystem } = await cacheOver({
+    '/gears?bundle': naming(bundlePath),
+    [bundlePath]: `export { default } from '${address}';`,
+  });
+  await filesystem.writeFile('main.js', `export { default as library } from 'gears';`);
+  const vm = createBundlerModuleVm({ filesystem, artifacts });
+  vm.registerModule('solids', { code: 'export default "loaded";' });
+  const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
+  const result = bundle.success && (await vm.execute(bundle.code, signal));
+  expect(result).toMatchObject({ value: { library: 'loaded' } });
+});

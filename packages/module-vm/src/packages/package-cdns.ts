@@ -69,6 +69,15 @@ async function requestPackage(
   return { url: bundleUrl, response: await requestModule(bundleUrl, signal), bundlePath };
 }
 
+/** "/three@0.180.0", "/@scope/name@^1.2.0/es2022/name.mjs" and "/npm/three@0.180.0/+esm" */
+const mainModulePath =
+  /^\/(?:npm\/)?((?:@[^/@]+\/)?([^/@]+))@[^/]+(?:\/\+esm|\/\w+\/\2(?:\.bundle)?\.mjs)?$/;
+
+/** The package that a module of a CDN imports by this address, unless it wants only a part of it. */
+export function packageNameOf({ pathname }: URL): string | undefined {
+  return mainModulePath.exec(pathname)?.[1];
+}
+
 function bundleUrlOf(url: URL, bundlePath: string, specifier: string): URL {
   const bundle = new URL(bundlePath, url);
   const version = exactVersionOf(specifier);

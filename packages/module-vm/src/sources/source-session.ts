@@ -12,6 +12,7 @@ import type {
   PackageArtifactCache,
   PackageArtifactIdentity,
 } from '../packages/package-artifact-cache.ts';
+import { packageNameOf } from '../packages/package-cdns.ts';
 import type { PackageIssue } from '../packages/package-issue.ts';
 import { isInPackage, packageNameAt, parsePackageSpecifier } from '../packages/package-names.ts';
 import {
@@ -106,7 +107,12 @@ export class BundlerSourceSession {
 
     const isRelative = /^(?:\.{0,2}\/|\.{1,2}$)/.test(specifier);
     if (isRelative && isUrl(resolveDirectory)) {
-      return this.#resolveRemote(new URL(specifier, resolveDirectory), request);
+      const url = new URL(specifier, resolveDirectory);
+      const name = packageNameOf(url);
+      // A second copy of a kernel's library wouldn't have its engine.
+      return name !== undefined && this.#options.modules.has(name)
+        ? this.#resolveBuiltin(name)
+        : this.#resolveRemote(url, request);
     }
     if (isRelative) return this.#resolveProjectPath(request, resolveDirectory);
     if (isUrl(specifier)) return this.#resolveRemote(new URL(specifier), request);
