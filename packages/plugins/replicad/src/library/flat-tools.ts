@@ -1,6 +1,6 @@
 import type { AnyShape, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './replicad-library.ts';
-import { refuseHolders } from './shape-arguments.ts';
+import { refuseHolders, warnOfFurtherShapes } from './shape-arguments.ts';
 
 type Combination = (this: Shape3D, other: AnyShape, ...options: readonly unknown[]) => Shape3D;
 
@@ -14,6 +14,7 @@ export function refuseFlatTools(library: ReplicadLibrary): void {
     Object.assign(_3DShape.prototype, {
       [verb](this: Shape3D, ...[other, ...options]: Parameters<Combination>) {
         refuseHolders(other);
+        warnOfFurtherShapes(verb, options);
         if (!isFlat(other)) return combine.call(this, other, ...options);
         const way = other instanceof Drawing ? 'sketchOnPlane() and extrude()' : 'extrude()';
         throw new Error(`A solid can’t be combined with a flat shape. Make that solid by ${way}.`);

@@ -1,5 +1,6 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { warnOfModel } from './warnings.ts';
 
 /** Has compounds name what is no part of theirs. */
 export function refuseHoldersInCompounds(library: ReplicadLibrary): ReplicadLibrary {
@@ -17,6 +18,16 @@ export function refuseHoldersInCompounds(library: ReplicadLibrary): ReplicadLibr
 export function refuseHolders(given: unknown, joinedBy = 'makeCompound'): void {
   const fault = faultOf(given, joinedBy);
   if (fault) throw new TypeError(fault);
+}
+
+/** Warns where `box.cut(inside, groove)` stands in place of two cuts. The library passes over the second shape. */
+export function warnOfFurtherShapes(verb: string, further: readonly unknown[]): void {
+  const isShape = (one: unknown) =>
+    typeof (one as { cut?: unknown } | null | undefined)?.cut === 'function';
+  if (!further.some(isShape)) return;
+  warnOfModel(
+    `${verb}() takes one shape at a time, and the others are left out. Write .${verb}(a).${verb}(b).`,
+  );
 }
 
 function faultOf(given: unknown, joinedBy: string): string | undefined {

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Drawing, Shape2D } from 'replicad';
 import { outlinesOf } from '../drawing-state.ts';
 import type { ReplicadLibrary } from '../replicad-library.ts';
-import { refuseHolders } from '../shape-arguments.ts';
+import { refuseHolders, warnOfFurtherShapes } from '../shape-arguments.ts';
 import { explore } from '../subshapes.ts';
 import { areasOf, toGroup, toPart, toShape } from './areas.ts';
 import { fillOutlines, haveContacts } from './filling.ts';
@@ -30,8 +30,9 @@ export function combineByFaces(library: ReplicadLibrary): void {
   };
   for (const operation of ['cut', 'fuse', 'intersect'] as const) {
     Object.assign(Drawing.prototype, {
-      [operation](this: Drawing, other: Drawing) {
+      [operation](this: Drawing, other: Drawing, ...further: readonly unknown[]) {
         refuseHolders(other, 'fuse');
+        warnOfFurtherShapes(operation, further);
         return new Drawing(combineShapes(operation, outlinesOf(this), outlinesOf(other)));
       },
     });

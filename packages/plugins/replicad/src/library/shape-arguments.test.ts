@@ -1,0 +1,20 @@
+import { startKernel } from '@zorlen/module-vm/testing';
+import { expect, test } from 'vitest';
+import { replicad } from '../index.ts';
+
+test.for([
+  ['box(9).cut(box(3), box(2))', ['cut() takes one shape at a time']],
+  ['box(9).fuse(box(3), box(2))', ['fuse() takes one shape at a time']],
+  ['drawCircle(9).cut(drawCircle(3), drawCircle(2))', ['cut() takes one shape at a time']],
+  ["box(9).cut(box(3), { optimisation: 'none' }).cut(box(2))", []],
+  ['[box(9), box(3)].reduce((one, other) => one.fuse(other))', []],
+] as const)('shapes that an operation passes over are told: %s', async ([code, told]) => {
+  const { evaluate } = await startKernel(replicad(), {
+    'a.ts': `
+      import { drawCircle, makeBox } from 'replicad';
+      const box = (size) => makeBox([0, 0, 0], [size, 4, 4]);
+      export default () => { ${code}; throw new Error('the end'); };`,
+  });
+  const issues = ['the end', ...told].map((text) => ({ message: expect.stringContaining(text) }));
+  await expect(evaluate('a.ts')).rejects.toMatchObject({ issues });
+});
