@@ -91,6 +91,9 @@ test('a picture that is read while the model is built is of what is saved by now
   expect(await editAndRead('module lid() cube(1);')).toBe(0);
   expect(await editAndRead('sphere(1);')).toBe(1);
   expect(await editAndRead('cube(2);')).toBe(1);
+  // Files aren't made of what an error has left, though it may be looked at.
+  const broken = editAndRead('cube(1);\nassert(false, "too thin");\nsphere(1);');
+  await expect(broken).rejects.toThrow('too thin');
 });
 
 test('what a build has printed goes when another one takes its place', async () => {

@@ -227,7 +227,10 @@ export class ModelHost {
       const outcome = await view.read().finally(() => view.close());
       if (outcome.superseded) continue;
       const { rendering } = outcome;
-      if (!rendering.success) throw new Error(reasonIn(rendering.issues));
+      // What an error has left of a model may be looked at, but a file of it would lack a part.
+      if (!rendering.success || rendering.issues.some(isError)) {
+        throw new Error(reasonIn(rendering.issues));
+      }
       return { picture, content: rendering.artifact.content as Uint8Array | string };
     }
   }
@@ -332,9 +335,9 @@ export class ModelHost {
  * without one.
  */
 function isEmptyByFault(content: Uint8Array | string, issues: readonly KernelIssue[]): boolean {
-  if (typeof content === 'string' || !issues.some(({ severity }) => severity === 'error')) {
-    return false;
-  }
+  if (typeof content === 'string' || !issues.some(isError)) return false;
   const { meshes = [] } = (readGlbChunks(content)?.json ?? {}) as { meshes?: readonly unknown[] };
   return meshes.length === 0;
 }
+
+const isError = ({ severity }: KernelIssue) => severity === 'error';
