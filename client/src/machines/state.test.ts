@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { open, startBench } from '../../../packages/machine-host/src/fixtures/opened-bench.ts';
+import { accept, programOf } from '../../../packages/machine-host/src/fixtures/programs.ts';
 import { Scope } from '../scope.ts';
 import { MachinesState } from './state.ts';
 
@@ -24,6 +26,7 @@ async function openPage() {
   return {
     bench,
     state,
+    services,
     async restartServices() {
       await services.close();
       services = await open(storeRoot);
@@ -71,6 +74,25 @@ test('a machine is found and added, takes what it is told, and is known again af
   expect(await state.apply(entryNow(), actionOf('switch.set'), { on: false })).toBeUndefined();
   await state.remove(entryNow());
   await eventually(() => expect(state.machines.value).toEqual([]));
+});
+
+test('that a machine runs a program is told no longer than it does', async () => {
+  const page = await openPage();
+  const { state, services } = page;
+  const entryNow = await addMachine(page);
+  const { machineId, descriptor } = entryNow();
+  const { bytes, artifact } = programOf(10_000);
+  services.files.set(artifact.digest, bytes);
+  const other = services.connect();
+  const jobId = randomUUID();
+  await accept(other, await other.requestJob({ jobId, machineId, artifact, configuration: {} }));
+  await eventually(() => expect(entryNow().snapshot.run?.state).toBe('running'));
+
+  const wave = descriptor.capabilities.actions.find(({ id }) => id === 'bench.wave')!;
+  expect(await state.apply(entryNow(), wave, { times: 1 })).toMatch(/is running/);
+  expect(state.refusals.value.size).toBe(1);
+  await other.stop({ machineId });
+  await eventually(() => expect(state.refusals.value.size).toBe(0));
 });
 
 test('a machine that was added by its address is offered no longer', async () => {
