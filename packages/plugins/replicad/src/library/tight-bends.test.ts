@@ -18,6 +18,11 @@ test.for([
     '6 mm',
   ],
   ['a bend as wide as the tube', 'draw().vLine(60).tangentArc(10, 10)', 'circle'],
+  [
+    'an outline at the path’s end',
+    'draw().threePointsArcTo([60, 0], [30, 30])',
+    'circle.translate(60, 0)',
+  ],
   ['a corner', 'draw().vLine(60).hLine(60)', 'circle'],
 ] as const)('of %s, only a bend that is too tight is told', async ([, path, outline, words]) => {
   const { evaluate } = await startKernel(replicad(), {

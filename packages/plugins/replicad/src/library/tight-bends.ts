@@ -16,6 +16,11 @@ export function warnOfTightBends(path: Sketch, outline: Sketch): void {
   const points = pointsOf(outline.wire).map((point) => point.sub(start));
   const isAcross = points.every((point) => Math.abs(point.dot(ahead)) < 1e-6);
   if (!isAcross) return; // OpenCascade turns it first
+  const isElsewhere = bends
+    .flatMap((bend) => [0, 0.5, 1].map((share) => bend.pointAt(share).sub(start)))
+    .filter((place) => Math.abs(place.dot(ahead)) < 1e-6)
+    .some((place) => points.every((point) => point.sub(place).Length < point.Length));
+  if (isElsewhere) return; // as on the far side of a ring, whose path begins on the other one
   const left = path.defaultDirection.cross(ahead);
   const depths = points.map((point) => point.dot(left));
   for (const bend of bends) {
