@@ -339,8 +339,13 @@ describe('the built-in slicer', () => {
     }));
     const { issues } = await slice(parts);
     assert.match(issues[0]!.message, /2 colours \(#FF0000, #0000FF\) print as one, in #FF0000\.$/);
-    const forPrinter = await slice(parts, { printerModel: 'X1 Carbon' });
-    assert.match(forPrinter.issues[0]!.message, /in #FF0000\. With Bambu Studio installed, each/);
+    for (const [printerModel, to, end] of [
+      ['X1 Carbon', 'gcode.3mf', /in #FF0000\. With Bambu Studio installed, each/],
+      ['Another maker’s', 'gcode', /in #FF0000\.$/],
+    ] as const) {
+      const forPrinter = await transcode(glbOf(...parts), { printerModel }, to);
+      assert.match(forPrinter.issues[0]!.message, end);
+    }
   });
 
   const cube = box([0, 0, 0], [10, 10, 10]);

@@ -117,7 +117,7 @@ async function sliceBuiltIn(
   const bytes = to === 'gcode' ? program.gcode : packProgram(program, settings, model);
   return createKernelSuccess(
     [createExportFile(to, `model.${to}`, bytes)],
-    warningsOf(model, program, settings),
+    warningsOf(model, program, { settings, isForBambu }),
   );
 }
 
@@ -148,13 +148,13 @@ function packProgram(
 function warningsOf(
   model: TriangleModel,
   { isOpen, leftOutAt, inAirAt, leansOutFrom, narrowFoot, sizeWarning }: SlicedProgram,
-  settings: ReferenceSettings,
+  { settings, isForBambu }: { readonly settings: ReferenceSettings; readonly isForBambu: boolean },
 ): KernelIssue[] {
   const warnings: KernelIssue[] = [];
   if (new Set(model.parts.map(({ color }) => color)).size > 1) {
     const reason = 'The built-in slicer prints with one filament';
     const wayOut =
-      settings.printerModel !== undefined && mergeReason(model, false) === undefined
+      isForBambu && settings.printerModel !== undefined && mergeReason(model, false) === undefined
         ? ' With Bambu Studio installed, each part prints in its own.'
         : '';
     warnings.push(mergedColors(model, reason, 'reference', wayOut));
