@@ -63,13 +63,20 @@ export function matchArguments(
     }
     while (named.has(parameters[next])) next += 1;
     if (next >= unnamed) {
-      report.warn('There are more arguments than parameters.', at);
+      report.warn(`There are more arguments than parameters.${hintAtBrackets(parameters)}`, at);
       continue;
     }
     matching[next] = value;
     next += 1;
   }
   return matching;
+}
+
+/** For `cube(80, 60, 30)`, which is a cube of 80 mm, and `translate(0, 0, 5)`, which moves nothing. */
+function hintAtBrackets(parameters: readonly string[]): string {
+  const takesList = parameters[0] === 'size' || parameters.includes('v');
+  if (!takesList || parameters.length > 2) return '';
+  return ' Numbers that belong together need brackets, as in [80, 60, 30].';
 }
 
 /** What the called one sees of special variables. */

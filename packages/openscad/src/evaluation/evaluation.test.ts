@@ -306,10 +306,17 @@ test.for([
   ['x = nothing(1);', 'The function "nothing" is unknown.'],
   ['x = 1 + "a";', 'number + string has no meaning.'],
   ['cube(3) sphere();', 'semicolon missing'],
+  ['translate([0, 0, 5]);\ncube(3);', 'semicolon too many'],
+  ['cube(80, 60, 30);', 'need brackets, as in [80, 60, 30]'],
+  ['sphere(80, 60, 30);', /than parameters\.$/],
   ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
   ['cube(3) }', 'Expected a statement, but found "}".'],
 ] as const)('what has no end or no sense is told: %s', async ([source, message, files]) => {
   expect((await run(source, { files: files ?? {} })).fault).toMatch(message);
+});
+
+test('a move of nothing is right where its shape is left out', async () => {
+  expect((await run('translate([0, 0, 5]) *cube(4); cube(3);')).fault).toBeUndefined();
 });
 
 test('a source that is nested too deeply is told as such', async () => {

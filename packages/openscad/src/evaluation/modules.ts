@@ -1,6 +1,7 @@
 import type { Instantiation, ModuleDefinition } from '../language/syntax.ts';
 import { builtInModules } from '../modules/built-in-modules.ts';
 import type { BuiltInModule } from '../modules/module-request.ts';
+import { placementModules } from '../modules/placements.ts';
 import type { Value } from '../values/values.ts';
 import {
   compileArguments,
@@ -48,6 +49,7 @@ export function compileInstantiation(statement: Instantiation, names: Names, run
   const site: CallSite = {
     args: compileArguments(statement.args, at, names, run),
     children: run.compileBlock(statement.children, new Names(names)),
+    isBare: statement.children.length === 0,
     run,
   };
   let depth = 0;
@@ -75,6 +77,8 @@ export function compileInstantiation(statement: Instantiation, names: Names, run
 interface CallSite {
   readonly args: CompiledArguments;
   readonly children: Block;
+  /** Nothing is written behind it, not even what is left out by a `*`. */
+  readonly isBare: boolean;
   readonly run: Run;
 }
 
@@ -113,7 +117,7 @@ function compileModelCall(
 function compileBuiltInCall(
   name: string,
   { parameters, unnamed, make }: BuiltInModule,
-  { args, children, run }: CallSite,
+  { args, children, isBare, run }: CallSite,
 ): Maker {
   let matching: Matching | undefined;
   return (caller) => {
@@ -143,6 +147,9 @@ function compileBuiltInCall(
         `${name}() takes no children. Is there a semicolon missing behind it?`,
         args.at,
       );
+    }
+    if (isBare && Object.hasOwn(placementModules, name)) {
+      run.report.warn(`${name}() has no shape behind it. Is there a semicolon too many?`, args.at);
     }
     // A part that can't be made is missing where it stands: what is cut from it doesn't take its place.
     return shape ?? run.shapes.combined('union', []);
