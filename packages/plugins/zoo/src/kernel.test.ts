@@ -187,6 +187,19 @@ test.for<[name: string, files: Readonly<Record<string, string>>, location: objec
     { fileName: 'lib.kcl', startLineNumber: 3 },
   ],
   [
+    'a forgotten argument',
+    { 'main.kcl': 'fn sum(@x, y) {\n  return x + y\n}\na = sum(1)\n' },
+    { startLineNumber: 4, startColumn: 5 },
+  ],
+  [
+    'a forgotten argument of a function of another file',
+    {
+      'main.kcl': 'import sum from "lib.kcl"\n\na = sum(y = 1)\n',
+      'lib.kcl': 'export fn sum(@x, y) {\n  return x + y\n}\n',
+    },
+    { fileName: 'main.kcl', startLineNumber: 3 },
+  ],
+  [
     'a fillet that is too large',
     {
       'main.kcl':

@@ -40,11 +40,10 @@ export class KclWasmError extends KclError {
   readonly partialOutcome: KclExecutionResult | undefined;
 
   constructor(wasmError: LibraryError, partialOutcome?: KclExecutionResult) {
-    const { details, kind } = wasmError;
+    const details = placeAtCall(wasmError.details);
     const msg = readableMessage(details.msg);
-    super(kind, msg, details.sourceRanges[0] ?? nowhere);
-    this.wasmError =
-      msg === details.msg ? wasmError : { ...wasmError, details: { ...details, msg } };
+    super(wasmError.kind, msg, details.sourceRanges[0] ?? nowhere);
+    this.wasmError = { ...wasmError, details: { ...details, msg } };
     this.partialOutcome = partialOutcome;
   }
 
@@ -65,6 +64,13 @@ export class KclWasmError extends KclError {
       };
     });
   }
+}
+
+/** The library marks a function that misses an argument, not the call that forgot it. */
+function placeAtCall(details: LibraryError['details']): LibraryError['details'] {
+  const { backtrace, msg, sourceRanges } = details;
+  if (!msg.endsWith("but you haven't passed it one.") || sourceRanges.length < 2) return details;
+  return { msg, sourceRanges: sourceRanges.slice(1), backtrace: backtrace.slice(1) };
 }
 
 /** Finds the library's error in whatever was thrown, and what the program had built until then. */
