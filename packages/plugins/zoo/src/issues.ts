@@ -11,6 +11,7 @@ import { KclWasmError, mapErrorToKclError } from './language/library-failures.ts
 import { issueOfOpenBracket } from './language/open-bracket.ts';
 import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
 import { ENTRY_MODULE, type SourceText } from './language/source-offsets.ts';
+import { hintAtMissingName } from './language/unnamed-argument.ts';
 import type { SolidNames } from './topology/solid-names.ts';
 import type { SceneFile } from './wire/engine-connection.ts';
 
@@ -61,8 +62,10 @@ export function issuesOfFailure(thrown: unknown, entry?: SourceText): KernelIssu
     .map((range) => locateRange(range, modules))
     .find((found) => found !== undefined);
   const stackFrames = error.createStackFrames(entry);
-  const located = { ...issue, stackFrames, ...(location && { location }) };
   const file = modules.values().find(({ fileName }) => fileName === location?.fileName);
+  const message =
+    file && location ? hintAtMissingName(error.msg, file.source, location) : error.msg;
+  const located = { ...issue, message, stackFrames, ...(location && { location }) };
   const openBracket = error.kind === 'syntax' && file && issueOfOpenBracket(file);
   return [{ ...located, ...openBracket }];
 }

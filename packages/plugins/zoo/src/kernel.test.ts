@@ -247,6 +247,19 @@ test.for<[name: string, files: Readonly<Record<string, string>>, message: string
   await expect(evaluate('main.kcl')).rejects.toMatchObject(told);
 });
 
+test.for([
+  ['line(end = [0, 10])', 'line([0, 10])', true],
+  ['extrude(length = 5)', 'extrude(5)', true],
+  ['extrude(length = 5)', 'extrude(length = 5) |> xLine(%, length = 1)', false],
+  ['extrude(length = 5)', 'extrude(length = 5)\n  |> close()', false],
+] as const)('a missing name is told, in place of %s: %s', async ([right, wrong, isTold]) => {
+  const { evaluate } = await start({ 'main.kcl': plate.replace(right, wrong) });
+  const hint = expect.stringMatching(/^Is the name of this argument missing[^]*[.)]$/);
+  await expect(evaluate('main.kcl')).rejects.toMatchObject({
+    issues: [{ message: isTold ? hint : expect.not.stringContaining('Is the name') }],
+  });
+});
+
 test('what is wrong above the first statement is told once, also after another model', async () => {
   const wrong = `@warnings(deny = unknownAttribute)\n@colour(is = red)\n${plate}`;
   const { evaluate } = await start({ 'plate.kcl': plate, 'wrong.kcl': wrong });
