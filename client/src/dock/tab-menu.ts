@@ -50,12 +50,14 @@ function splitOff(
       edgeOf(other) === edgeOf(group) &&
       Math.abs(other[size] - group[size]) <= ROUNDING_PIXELS,
   );
-  const room = alike.reduce((sum, one) => sum + one[size], 0);
+  // The others give room before it is cut in half: a narrow half would take some from what else is in the row.
+  const share = alike.reduce((sum, one) => sum + one[size], 0) / (alike.length + 1);
+  for (const one of [...alike.filter((other) => other !== group), group]) {
+    // Whatever the groups before it get, the last one of a row has the rest.
+    const isLast = one.element.closest('.dv-view')!.nextElementSibling === null;
+    if (!isLast) one.api.setSize({ [size]: one === group ? 2 * share : share });
+  }
   api.moveTo({ group, position });
-  if (alike.length === 1) return; // the library has halved it
-  // Those that give room come first, so that it isn't taken from what else is in the row.
-  const all = [...alike, api.group].toSorted((one, other) => other[size] - one[size]);
-  for (const one of all) one.api.setSize({ [size]: room / all.length });
 }
 
 const ROUNDING_PIXELS = 3; // sizes are whole, and the last group has what remains

@@ -380,9 +380,9 @@ test('a view that is closed leaves the parameters to one that is seen, not to on
 
 test('views that are split off one by one get the same room', async () => {
   const { app, folder } = await openOtherProject();
-  const paths = ['elm.scad', 'fir.scad', 'oak.scad'];
+  const paths = ['ash.scad', 'elm.scad', 'fir.scad', 'oak.scad', 'yew.scad'];
   for (const path of paths) writeFileSync(join(folder, path), 'cube(9);');
-  await app.inPage(`document.body.style.width = '1280px'`);
+  await app.inPage(`document.body.style.width = '1600px'`);
   arrangeViews(
     folder,
     paths.map((path) => ({ path })),
