@@ -421,15 +421,16 @@ test('a file that is renamed leaves the tabs and their sizes as they were', asyn
   await app.until(`${front}.endsWith(',sizes.md')`);
 });
 
-test('the text in front stays there when the panels are put back', async () => {
+test('the text that was used last stays in front when the panels are put back', async () => {
   const { app, folder } = await openOtherProject();
   for (const name of ['first.md', 'last.md']) {
     writeFileSync(join(folder, name), '');
     await openToStay(app, name);
     await app.until(`${front}.includes('${name}')`);
   }
-  await app.inPage(chooseTab('first.md'));
+  await chooseFrom(app, '[role=tab][aria-label="last.md"]', 'Split to the right');
   await app.until(`${front}.includes('first.md')`);
+  await app.inPage(chooseTab('first.md'));
   await app.inPage(`document.querySelector('[role=tab][aria-label="Parameters"] .close').click()`);
   await app.until(`!${tabs}.includes('Parameters')`);
   await app.inPage(chooseTab('Files'));

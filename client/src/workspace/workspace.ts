@@ -149,9 +149,12 @@ export class Workspace {
   resetLayout(): void {
     const staying = this.dock.tabs.filter(({ kind }) => kind !== 'panel');
     const seen = staying.filter((tab) => this.dock.isInFront(tab));
+    const { value: path } = this.shownFile;
+    const used = seen.filter((tab) => tab.kind === 'file' && tab.path === path);
     const { value: view } = this.#activeView;
     this.dock.arrange(defaultLayoutFor(innerWidth), staying);
-    for (const tab of seen) this.#bringToFront(tab);
+    // Texts that were beside each other are in one group now, where the last one hides the others.
+    for (const tab of [...seen, ...used]) this.#bringToFront(tab);
     if (this.dock.isOpen(view)) this.#bringToFront(view); // the other panels are about its model
   }
 
