@@ -189,7 +189,7 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   state(): Promise<WindowState>;
   /** Ends the page's process, also when it hangs; `gone` follows. */
   terminate(): Promise<void>;
-  /** Whether the page is out of reach, perhaps for long: its browser is elsewhere, and its connection ended unannounced. */
+  /** Whether the page is out of reach, perhaps for long: its browser is elsewhere, and went without a word. */
   readonly isLost?: boolean;
   /** Gives another link to the page, which works once. Only pages in a person's own browser have it. */
   newLink?(): string;

@@ -27,7 +27,7 @@ export interface MainWindowOptions extends PageRecoveryOptions {
 }
 
 export interface MainWindow {
-  /** The pages that may hold something: one that never loaded doesn't, and one out of reach keeps it. */
+  /** The pages that may hold something: one that never loaded doesn't. */
   pagesThatCanSave(): ShellWindow[];
   /** Opens it, at the route, unless it is open already. */
   ensure(route?: string): Promise<ShellWindow>;
@@ -116,7 +116,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   });
 
   return {
-    pagesThatCanSave: () => [...loaded].filter((window) => !window.isLost),
+    pagesThatCanSave: () => [...loaded],
     ensure,
     async focus() {
       await (await opened)?.focus();

@@ -41,6 +41,7 @@ export function askRendererToQuiesce({
   });
 
   for (const page of pages) {
+    if (page.isLost) continue; // it keeps its texts until it is back
     if (!ask(page, { attemptId })) continue;
     pending.add(page);
     page.once('gone', () => finish(page, true)); // a dead page saves no more

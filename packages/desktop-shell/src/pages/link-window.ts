@@ -8,9 +8,9 @@ const LOST_MILLISECONDS = 24 * 60 * 60 * 1000; // a tablet may sleep, or be out 
 
 /** A page in the person's own browser, where nobody can drive the window. */
 export class LinkWindow extends WindowPage {
-  isLost = false;
   #farewell: NodeJS.Timeout | undefined;
   #isConnected = false;
+  #isCutOff = false; // its connection ended without a word of the browser
   readonly #waiting = new Set<WebSocketLike>(); // of other tabs, where the person can go on
   readonly #admit: (page: LinkWindow) => string;
   readonly #relayed: ((address: string, origin: string) => string) | undefined;
@@ -28,6 +28,11 @@ export class LinkWindow extends WindowPage {
     super(surroundings, route);
     this.#admit = admit;
     this.#relayed = relayed;
+  }
+
+  /** A tunnel keeps a connection for minutes after the network has gone, so a browser elsewhere may only fall silent. */
+  get isLost(): boolean {
+    return this.#isCutOff || (this.#relayed !== undefined && this.hangs);
   }
 
   /** Whoever asks for a link wants to open it, even if the tab was closed a moment ago. */
@@ -73,20 +78,20 @@ export class LinkWindow extends WindowPage {
     connection.addEventListener('close', ({ code }) => {
       this.#waiting.delete(connection);
       const isLost = code === WITHOUT_A_WORD && this.#relayed !== undefined;
-      if (!this.#isConnected) this.isLost ||= isLost;
+      if (!this.#isConnected) this.#isCutOff ||= isLost;
       this.#closeSoon();
     });
   }
 
   protected override connected(): void {
     this.#isConnected = true;
-    this.isLost = false;
+    this.#isCutOff = false;
     clearTimeout(this.#farewell);
   }
 
   protected override disconnected(isLost: boolean): void {
     this.#isConnected = false;
-    this.isLost = isLost && this.#relayed !== undefined;
+    this.#isCutOff = isLost && this.#relayed !== undefined;
     this.#closeSoon();
   }
 
@@ -94,7 +99,7 @@ export class LinkWindow extends WindowPage {
   #closeSoon(): void {
     clearTimeout(this.#farewell);
     if (this.#isConnected || this.#waiting.size > 0) return;
-    const time = this.isLost ? LOST_MILLISECONDS : RELOAD_MILLISECONDS;
+    const time = this.#isCutOff ? LOST_MILLISECONDS : RELOAD_MILLISECONDS;
     this.#farewell = setTimeout(() => this.windowClosed(), time).unref();
   }
 }

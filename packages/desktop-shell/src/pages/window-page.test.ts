@@ -65,6 +65,24 @@ test('a page hangs once it answers no more, but not while it loads', async () =>
   }
 });
 
+test('a browser on another computer is lost while it is silent, though its tunnel keeps the connection', () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+    const relayed = (address: string) => address;
+    const page = new LinkWindow(surroundings, '/', () => '', relayed);
+    let tab: LinkReceiver;
+    page.accept((receiver) => ((tab = receiver), { send() {}, end() {} }));
+    assert.equal(page.isLost, false);
+    vi.advanceTimersByTime(60_000);
+    assert.equal(page.isLost, true);
+    tab!.receive({ data: { type: 'pong' }, parts: [], ports: [] });
+    assert.equal(page.isLost, false);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('a link’s window stays open while a tab that was replaced could go on', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

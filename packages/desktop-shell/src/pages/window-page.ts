@@ -119,6 +119,11 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     return this.#isClosed;
   }
 
+  /** Whether the page has left several pings in a row unanswered. */
+  protected get hangs(): boolean {
+    return this.#hangWatch.hangs;
+  }
+
   /** A document is to come, also after the page's process has ended. */
   protected expectDocument(): void {
     if (!this.#isGone || this.#isClosed) return;
