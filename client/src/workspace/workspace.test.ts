@@ -431,7 +431,8 @@ test('the text that was used last stays in front when the panels are put back', 
   await chooseFrom(app, '[role=tab][aria-label="last.md"]', 'Split to the right');
   await app.until(`${front}.includes('first.md')`);
   await app.inPage(chooseTab('first.md'));
-  await app.inPage(`document.querySelector('[role=tab][aria-label="Parameters"] .close').click()`);
+  const close = `[role=tab][aria-label="Parameters"] .close`; // another test may have closed it
+  await app.inPage(`document.querySelector('${close}')?.click()`);
   await app.until(`!${tabs}.includes('Parameters')`);
   await app.inPage(chooseTab('Files'));
   await app.press('[role=menu]', 'Arrange the panels as at first');
