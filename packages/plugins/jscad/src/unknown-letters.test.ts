@@ -10,6 +10,7 @@ test.each([
   ['a text among the options', () => text.vectorText({ input: 'Łukasz' }), 'Ł'],
   ['a text alone', () => text.vectorText('小明 (7b)'), '小明'],
   ['a letter', () => text.vectorChar('é'), 'é'],
+  ['a line from Windows', () => text.vectorText('Zoe\r'), '\\r'],
   ['a font of the model', () => text.vectorText(ownFont), 'B'],
   ['known letters', () => [text.vectorText("O'Neil ~\n"), text.vectorText()], undefined],
 ])('%s tells which letters are drawn as question marks', (_, write, unknown) => {

@@ -24,7 +24,6 @@ function tellUnknownLetters(text: string, font: unknown): void {
     isPlainRecord(font) ? font[letter.codePointAt(0)!] !== undefined : /[ -~]/.test(letter);
   const unknown = Array.from(new Set(text)).filter((letter) => letter !== '\n' && !isKnown(letter));
   if (unknown.length === 0) return;
-  console.warn(
-    `The font has no "${unknown.join('')}", and draws question marks for unknown letters.`,
-  );
+  const named = JSON.stringify(unknown.join('')); // shows what has no looks, such as "\r" of Windows
+  console.warn(`The font has no ${named}, and draws question marks for unknown letters.`);
 }

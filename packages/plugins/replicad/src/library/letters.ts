@@ -26,8 +26,11 @@ export function drawLetters(
   const missing = new Set(composed)
     .values()
     .filter((letter) => font.charToGlyphIndex(letter) === 0);
-  const named = [...missing].join('');
-  if (named) console.warn(`The font has no "${named}", and draws what it has for unknown letters.`);
+  const unknown = [...missing].join('');
+  if (unknown) {
+    const named = JSON.stringify(unknown); // shows what has no looks, such as "\r" of Windows
+    console.warn(`The font has no ${named}, and draws what it has for unknown letters.`);
+  }
   // Models rely on it that "startX" moves a text to the left, as the library has it.
   const { commands } = font.getPath(inReadingOrder(composed), -startX, -startY, fontSize);
   return toGroup(library, fillOutlines(library, [...drawOutlines(library, commands)]));
