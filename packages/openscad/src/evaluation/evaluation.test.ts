@@ -307,6 +307,7 @@ test.for([
   ['x = 1 + "a";', 'number + string has no meaning.'],
   ['cube(3) sphere();', 'semicolon missing'],
   ['translate([0, 0, 5]);\ncube(3);', 'semicolon too many'],
+  ['difference();\n{ cube(3); cube(1); }', 'semicolon too many'],
   ['cube(80, 60, 30);', 'need brackets, as in [80, 60, 30]'],
   ['sphere(80, 60, 30);', /than parameters\.$/],
   ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
@@ -316,7 +317,8 @@ test.for([
 });
 
 test('a move of nothing is right where its shape is left out', async () => {
-  expect((await run('translate([0, 0, 5]) *cube(4); cube(3);')).fault).toBeUndefined();
+  const source = 'translate([0, 0, 5]) *cube(4); translate([0, 0, 5]) { /* cube(4); */ } cube(3);';
+  expect((await run(source)).fault).toBeUndefined();
 });
 
 test('a source that is nested too deeply is told as such', async () => {

@@ -1,7 +1,6 @@
 import type { Instantiation, ModuleDefinition } from '../language/syntax.ts';
 import { builtInModules } from '../modules/built-in-modules.ts';
 import type { BuiltInModule } from '../modules/module-request.ts';
-import { placementModules } from '../modules/placements.ts';
 import type { Value } from '../values/values.ts';
 import {
   compileArguments,
@@ -49,7 +48,7 @@ export function compileInstantiation(statement: Instantiation, names: Names, run
   const site: CallSite = {
     args: compileArguments(statement.args, at, names, run),
     children: run.compileBlock(statement.children, new Names(names)),
-    isBare: statement.children.length === 0,
+    isBare: statement.isBare,
     run,
   };
   let depth = 0;
@@ -77,7 +76,6 @@ export function compileInstantiation(statement: Instantiation, names: Names, run
 interface CallSite {
   readonly args: CompiledArguments;
   readonly children: Block;
-  /** Nothing is written behind it, not even what is left out by a `*`. */
   readonly isBare: boolean;
   readonly run: Run;
 }
@@ -148,7 +146,7 @@ function compileBuiltInCall(
         args.at,
       );
     }
-    if (isBare && Object.hasOwn(placementModules, name)) {
+    if (isBare && takesChildren) {
       run.report.warn(`${name}() has no shape behind it. Is there a semicolon too many?`, args.at);
     }
     // A part that can't be made is missing where it stands: what is cut from it doesn't take its place.

@@ -151,8 +151,9 @@ class Parser {
     if (name === 'if') return this.#parseIf(modifier, at);
     this.#expect('(');
     const args = this.#parseArguments(')');
-    const children = this.#take(';') ? [] : this.#parseBody();
-    return { kind: 'instantiation', name, args, children, modifier, at };
+    const isBare = this.#take(';');
+    const children = isBare ? [] : this.#parseBody();
+    return { kind: 'instantiation', name, args, children, isBare, modifier, at };
   }
 
   #parseIf(modifier: Modifier | undefined, at: Position): Statement {

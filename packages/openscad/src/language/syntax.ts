@@ -176,6 +176,8 @@ export interface Instantiation {
   readonly name: string;
   readonly args: readonly Argument[];
   readonly children: readonly Statement[];
+  /** Whether a semicolon stands in place of children: people empty braces on purpose. */
+  readonly isBare: boolean;
   readonly modifier: Modifier | undefined;
   readonly at: Position;
 }
