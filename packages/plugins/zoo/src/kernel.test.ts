@@ -252,6 +252,7 @@ test.for([
   ['extrude(length = 5)', 'extrude(5)', true],
   ['extrude(length = 5)', 'extrude(length = 5) |> xLine(%, length = 1)', false],
   ['extrude(length = 5)', 'extrude(length = 5)\n  |> close()', false],
+  ['extrude(length = 5)', 'extrude(length = 5)\n  |> extrude(\n    length = 5,\n  )', false],
 ] as const)('a missing name is told, in place of %s: %s', async ([right, wrong, isTold]) => {
   const { evaluate } = await start({ 'main.kcl': plate.replace(right, wrong) });
   const hint = expect.stringMatching(/^Is the name of this argument missing[^]*[.)]$/);

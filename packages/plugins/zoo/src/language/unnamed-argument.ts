@@ -13,11 +13,12 @@ export function hintAtMissingName(
   { startLineNumber, startColumn }: ErrorLocation,
 ): string {
   if (!wrongInput.test(message)) return message;
-  const line = source.split('\n')[startLineNumber - 1] ?? '';
-  const [before, behind] = [line.slice(0, startColumn - 1), line.slice(startColumn - 1)];
+  const lines = source.split('\n').slice(startLineNumber - 1);
+  const behind = lines.join('\n').slice(startColumn - 1); // calls go on in further lines
+  const before = source.slice(0, source.length - behind.length);
   const isUnnamed =
     (/\|>\s*\w+\(\s*$/.test(before) && !behind.startsWith('%')) || // or else the whole call is marked
-    (/\|>\s*$/.test(before) && /^\w+\(\s*(?!\w+\s*=[^=]|[\s%)])/.test(behind));
+    (/\|>\s*$/.test(before) && /^\w+\(\s*(?!\w+\s*=[^=]|[\s%)/])/.test(behind));
   if (!isUnnamed) return message;
   return `Is the name of this argument missing, as in "extrude(length = 4)"? ${message.split('\n')[0]}`;
 }
