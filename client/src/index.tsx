@@ -14,6 +14,7 @@ import { answerDrops } from './window/drops.ts';
 import { answerKeys } from './window/keys.ts';
 import { keepFocusNear } from './window/lost-focus.ts';
 import { followLinks, openFirstLink } from './window/links.ts';
+import { letFingersShrinkPage } from './window/magnified.ts';
 import { Window } from './window/window.tsx';
 
 const { homeRoot, safeMode } = qivPage.bootstrap;
@@ -26,6 +27,7 @@ void followAccount();
 answerKeys();
 answerDrops();
 keepFocusNear();
+letFingersShrinkPage();
 
 await readPlaces();
 let place = lastPlace();

@@ -183,6 +183,28 @@ test('fingers see what a mouse would have to find, and move a drawing as a map',
   await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
 });
 
+test('two fingers on a picture make a magnified page small again', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'dice.scad'), 'cube(8);');
+  await app.openModel('dice.scad');
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: true, maxTouchPoints: 2 });
+  await debug('Emulation.setPageScaleFactor', { pageScaleFactor: 3 });
+  await app.until(`visualViewport.scale === 3 && document.querySelector('.magnified canvas')`);
+  const touch = (type: string, ...points: (readonly [number, number])[]) =>
+    debug('Input.dispatchTouchEvent', {
+      type: `touch${type}`,
+      touchPoints: points.map(([x, y], id) => ({ id, x, y })),
+    });
+  // A third of the page fills the window, with the picture in the middle.
+  const [x, y] = (await app.inPage(`[innerWidth / 2, innerHeight / 2]`)) as [number, number];
+  await touch('Start', [x - 80, y], [x + 80, y]);
+  for (const wide of [60, 40, 20, 10]) await touch('Move', [x - wide, y], [x + wide, y]);
+  await touch('End');
+  await app.until(`visualViewport.scale === 1 && !document.querySelector('.magnified')`);
+  await debug('Emulation.setTouchEmulationEnabled', { enabled: false });
+});
+
 test('a finger that scrolls the joints of a lamp leaves them where they are', async () => {
   const { app, folder } = await openProject();
   const lamp = join(import.meta.dirname, '../../public/models/lamp.replicad.ts');
