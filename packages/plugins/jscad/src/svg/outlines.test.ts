@@ -32,6 +32,13 @@ test.each([
     [100],
   ],
   ['a square between comments', '<!-- <mask> --><path d="M5 5h10v10H5z"/><!-- </mask> -->', [100]],
+  [
+    'what is shown beside hidden layers',
+    `<g style="opacity:1;display:none"><g><path d="M0 0h90v60H0z"/></g><defs><rect id="a"/></defs>
+      <path id="b" d="M0 0h10v10H0z"/></g><g style="display:inline"><path d="M5 5h20v10H5z"/></g>
+      <path display="none" d="M0 0h90v60H0z"/><defs><g display="none"/></defs><use href="#b"/>`,
+    [200, 100],
+  ],
   ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', [2000]],
   ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", [1375]],
   ['a line that ends where it began', '<polyline points="10 10 60-5 60 50 10 10"/>', [1375]],

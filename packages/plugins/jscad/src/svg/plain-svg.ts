@@ -1,5 +1,6 @@
 import { plainClones } from './clones.ts';
 import { plainCorners } from './corners.ts';
+import { withoutHidden } from './hidden.ts';
 import { plainOutlines } from './outlines.ts';
 import { plainSize } from './size.ts';
 import { plainTransforms } from './transforms.ts';
@@ -9,6 +10,7 @@ import { withoutUnseen } from './unseen.ts';
 export function plainSvg(svg: string): string {
   const steps = [
     withoutUnseen,
+    withoutHidden,
     plainClones,
     plainTransforms,
     plainCorners,
