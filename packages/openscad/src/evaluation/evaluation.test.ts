@@ -309,11 +309,16 @@ test.for([
   ['translate([0, 0, 5]);\ncube(3);', 'semicolon too many'],
   ['difference();\n{ cube(3); cube(1); }', 'semicolon too many'],
   ['cube(80, 60, 30);', 'need brackets, as in [80, 60, 30]'],
+  ['square(30, 20);', 'as in square([30, 20])'],
   ['sphere(80, 60, 30);', /than parameters\.$/],
   ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
   ['cube(3) }', 'Expected a statement, but found "}".'],
 ] as const)('what has no end or no sense is told: %s', async ([source, message, files]) => {
   expect((await run(source, { files: files ?? {} })).fault).toMatch(message);
+});
+
+test('a square whose second number changes nothing is right', async () => {
+  expect((await run('square(20, 20); square(30, 1); square([30, 20], 5);')).fault).toBeUndefined();
 });
 
 test('a move of nothing is right where its shape is left out', async () => {
