@@ -216,13 +216,17 @@ test.runIf(canRun('vsftpd'))('a program is uploaded to the pinned server alone',
   }
 });
 
-test('an upload tells that the connection broke off', async () => {
+test.for([
+  ['that the connection broke off', undefined, /MACHINE_UPLOAD_INTERRUPTED/],
+  ['which port is blocked', '227 Use it (127,0,0,1,0,1)\r\n', /ECONNREFUSED \S+:1\b/],
+] as const)('an upload tells %s', async ([, answer, reason]) => {
   const server = createTlsServer({ key: own.key, cert: own.cert }, (socket) => {
     socket.on('error', () => undefined);
     socket.write('220 Ready\r\n');
     socket.on('data', (command) => {
-      if (/^(?:EPSV|PASV)/.test(String(command))) socket.end();
-      else socket.write('230 Done\r\n');
+      if (!/^(?:EPSV|PASV)/.test(String(command))) socket.write('230 Done\r\n');
+      else if (answer) socket.write(answer);
+      else socket.end();
     });
   });
   const upload = services.uploadFile({
@@ -235,7 +239,7 @@ test('an upload tells that the connection broke off', async () => {
     bytes: program,
     signal,
   });
-  await assert.rejects(upload, /MACHINE_UPLOAD_INTERRUPTED/);
+  await assert.rejects(upload, reason);
 });
 
 describe.runIf(canRun('ffmpeg'))('a camera', () => {

@@ -39,9 +39,11 @@ export async function uploadFile(
     try {
       await client.uploadFrom(Readable.from(chunksOf(bytes), { objectMode: false }), remoteName);
     } catch (error) {
-      // All that the server doesn't answer itself is a connection that ended, was reset or fell silent.
-      if (!(error instanceof FTPError)) throw new MachineError('MACHINE_UPLOAD_INTERRUPTED', error);
-      if (error.code >= 500) throw new MachineError('MACHINE_UPLOAD_REFUSED', error);
+      if (error instanceof FTPError && error.code >= 500) {
+        throw new MachineError('MACHINE_UPLOAD_REFUSED', error);
+      }
+      // The client closes when the connection ended, was reset or fell silent, but not for a blocked port.
+      if (client.closed) throw new MachineError('MACHINE_UPLOAD_INTERRUPTED', error);
       throw error;
     }
     signal.throwIfAborted();
