@@ -1,8 +1,10 @@
 import type { Vector, Wire } from 'replicad';
 
-const POINTS = 32; // on each line: a circle is then 0.1 % too small
+const ENDS = [0, 1];
+const SHARES = Array.from({ length: 33 }, (_, index) => index / 32); // a circle is then 0.1 % too small
 
+/** Points that reach as far as the outline does. Drawings of text or teeth have hundreds of lines. */
 export const pointsOf = (outline: Wire): readonly Vector[] =>
   outline.edges.flatMap((edge) =>
-    Array.from({ length: POINTS }, (_, index) => edge.pointAt(index / POINTS)),
+    (edge.geomType === 'LINE' ? ENDS : SHARES).map((share) => edge.pointAt(share)),
   );
