@@ -312,7 +312,10 @@ test.for([
   ['square(30, 20);', 'as in square([30, 20])'],
   ['sphere(80, 60, 30);', /than parameters\.$/],
   ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
-  ['cube(3) }', 'Expected a statement, but found "}".'],
+  ['cube(3) }', 'Expected ";", but found "}".'],
+  ['cube(3); }', 'Expected a statement, but found "}".'],
+  ['union() {\n{ cube(3); }', 'This "{" has no "}".'],
+  ['name = "Mia;\ntext(name, font = "Arial");', 'closing quote?'],
 ] as const)('what has no end or no sense is told: %s', async ([source, message, files]) => {
   expect((await run(source, { files: files ?? {} })).fault).toMatch(message);
 });

@@ -51,7 +51,7 @@ class Parser {
   readonly #base: Position;
   readonly #tokens: Tokenizer;
   #token: Token;
-  #previousEnd = 0;
+  #previous: Token | undefined;
 
   constructor(text: string, base: Position) {
     this.#text = text;
@@ -95,10 +95,11 @@ class Parser {
   }
 
   #parseBlock(): Statement[] {
+    const { start } = this.#token;
     this.#expect('{');
     const statements: Statement[] = [];
     while (!this.#is('}')) {
-      if (this.#token.kind === 'end') this.#refuse('"}"');
+      if (this.#token.kind === 'end') throw new SyntaxFault('This "{" has no "}".', start);
       this.#parseStatement(statements);
     }
     this.#expect('}');
@@ -133,7 +134,7 @@ class Parser {
   #parseFileUse(kind: 'include' | 'use'): Statement {
     const at = this.#position();
     const path = this.#tokens.nextPath();
-    this.#previousEnd = this.#token.end;
+    this.#previous = this.#token;
     this.#token = this.#tokens.next();
     if (path === undefined) this.#refuse('a path in angle brackets');
     return { kind, path, at };
@@ -151,6 +152,7 @@ class Parser {
     if (name === 'if') return this.#parseIf(modifier, at);
     this.#expect('(');
     const args = this.#parseArguments(')');
+    if (this.#is('}') || this.#token.kind === 'end') this.#expect(';');
     const isBare = this.#take(';');
     const children = isBare ? [] : this.#parseBody();
     return { kind: 'instantiation', name, args, children, isBare, modifier, at };
@@ -409,7 +411,7 @@ class Parser {
   }
 
   #advance(): void {
-    this.#previousEnd = this.#token.end;
+    this.#previous = this.#token;
     this.#token = this.#tokens.next();
   }
 
@@ -448,10 +450,18 @@ class Parser {
   /** A missing semicolon or bracket is missing where the text before it ends. */
   #refuse(expected: string): never {
     const { kind, text, start } = this.#token;
+    const previous = this.#previous;
+    // Without its closing quote, a text goes on to the next one in the file.
+    if (
+      previous?.kind === 'string' &&
+      /[\r\n]/.test(this.#text.slice(previous.start, previous.end))
+    ) {
+      throw new SyntaxFault('Does this text lack its closing quote?', previous.start);
+    }
     const found =
       kind === 'end' ? 'the end of the file' : kind === 'string' ? 'a text' : `"${text}"`;
     const isMark = /^"[;)\]},:]"/.test(expected);
-    const offset = isMark || kind === 'end' ? this.#previousEnd : start;
+    const offset = isMark || kind === 'end' ? (previous?.end ?? 0) : start;
     throw new SyntaxFault(`Expected ${expected}, but found ${found}.`, offset);
   }
 }
