@@ -57,6 +57,9 @@ export function matchArguments(
     if (name !== undefined) {
       named.add(name);
       const index = parameters.lastIndexOf(name);
+      if (matching[index]) {
+        report.warn(`"${name}" gets two values here.${hintAtBrackets(parameters)}`, at);
+      }
       if (index !== -1) matching[index] = value;
       else if (!name.startsWith('$')) report.warn(`There is no parameter "${name}" here.`, at);
       continue;

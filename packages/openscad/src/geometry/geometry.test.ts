@@ -206,6 +206,8 @@ test.for<[source: string, message: string]>([
   ['translate([1, "a"]) cube(2);', '"v" must be a list'],
   ['linear_extrude(2) cube(1);', 'flat shapes, not solids'],
   ['cube([3, -1, 2]);', 'one of its sizes is -1'],
+  ['cylinder(d = 5,5, h = 10);', '"h" gets two values'],
+  ['sphere(d = 5,5);', '"r" has no effect beside "d"'],
   ['cube(2); square(9);', 'The flat shapes are left out'],
 ])(
   'what is wrong with a shape is told each time, and the others stay: %s',

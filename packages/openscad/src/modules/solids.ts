@@ -104,7 +104,11 @@ export function radiusAt(
   diameter: string,
 ): number | undefined {
   const across = lengthAt(request, diameter);
-  return across === undefined ? lengthAt(request, radius) : across / 2;
+  if (across === undefined) return lengthAt(request, radius);
+  if (request.values[radius] !== undefined) {
+    request.warn(`"${radius}" has no effect beside "${diameter}".`);
+  }
+  return across / 2;
 }
 
 interface Cylinder {
