@@ -325,7 +325,8 @@ test('a square whose second number changes nothing is right', async () => {
 });
 
 test('a move of nothing is right where its shape is left out', async () => {
-  const source = 'translate([0, 0, 5]) *cube(4); translate([0, 0, 5]) { /* cube(4); */ } cube(3);';
+  const source =
+    'translate([0, 0, 5]) *cube(4); translate([0, 0, 5]) { /* cube(4); */ } union(); cube(3);';
   expect((await run(source)).fault).toBeUndefined();
 });
 

@@ -112,6 +112,9 @@ function compileModelCall(
   };
 }
 
+/** These change no shape behind a semicolon, and libraries write `union();` where there is to be none. */
+const joiningModules = new Set(['union', 'group', 'render']);
+
 function compileBuiltInCall(
   name: string,
   { parameters, unnamed, make }: BuiltInModule,
@@ -146,7 +149,7 @@ function compileBuiltInCall(
         args.at,
       );
     }
-    if (isBare && takesChildren) {
+    if (isBare && takesChildren && !joiningModules.has(name)) {
       run.report.warn(`${name}() has no shape behind it. Is there a semicolon too many?`, args.at);
     }
     // A part that can't be made is missing where it stands: what is cut from it doesn't take its place.
