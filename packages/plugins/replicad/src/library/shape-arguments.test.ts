@@ -8,7 +8,10 @@ test.for([
   ['drawCircle(9).cut(drawCircle(3), drawCircle(2))', ['cut() takes one shape at a time']],
   ["box(9).cut(box(3), { optimisation: 'none' }).cut(box(2))", []],
   ['[box(9), box(3)].reduce((one, other) => one.fuse(other))', []],
-] as const)('shapes that an operation passes over are told: %s', async ([code, told]) => {
+  ['drawCircle(2,5).sketchOnPlane().extrude(3)', ['Of (2, 5) only the first number counts']],
+  ['drawCircle(2).sketchOnPlane().extrude(3,5)', ['Of (3, 5) only the first number counts']],
+  ['[2, 5].map(drawCircle)', []],
+] as const)('what an operation passes over is told: %s', async ([code, told]) => {
   const { evaluate } = await startKernel(replicad(), {
     'a.ts': `
       import { drawCircle, makeBox } from 'replicad';

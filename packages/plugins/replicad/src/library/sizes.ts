@@ -1,4 +1,5 @@
 import type { ReplicadLibrary } from './replicad-library.ts';
+import { warnOfModel } from './warnings.ts';
 
 type Sized = (...args: never[]) => unknown;
 
@@ -118,6 +119,12 @@ function withNumbers(sized: Sized, needed: number): Sized {
       throw new Error('A size is missing, or its name is misspelt.');
     }
     args.forEach(refuseOther);
+    // The library passes over the second one, as of a hole with a radius of 2,5.
+    if (needed === 1 && args.length === 2 && args.every((size) => typeof size === 'number')) {
+      warnOfModel(
+        `Of (${args.join(', ')}) only the first number counts. Decimals have a point: 2.5.`,
+      );
+    }
     return Reflect.apply(sized, this, args);
   };
 }
