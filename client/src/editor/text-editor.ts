@@ -223,7 +223,16 @@ const common: Extension = [
   followingFocus,
   leavingByEscape,
   scrollingToMargin,
-  lineNumbers(),
+  lineNumbers({
+    domEventHandlers: {
+      // Else the frame around the text takes the focus, and what is typed then goes nowhere.
+      mousedown(view, { from }) {
+        view.dispatch({ selection: { anchor: from } });
+        view.focus();
+        return true;
+      },
+    },
+  }),
   codeFolding(),
   foldGutter({ openText: '⌄', closedText: '›' }),
   markedLines,
