@@ -316,6 +316,8 @@ test.for([
   ['cube(3); }', 'Expected a statement, but found "}".'],
   ['union() {\n{ cube(3); }', 'This "{" has no "}".'],
   ['name = "Mia;\ntext(name, font = "Arial");', 'closing quote?'],
+  ['name = "Mia;\ntown = "Östersund";', 'closing quote?'],
+  ['name = "Mia;\ntown = "";', 'closing quote?'],
 ] as const)('what has no end or no sense is told: %s', async ([source, message, files]) => {
   expect((await run(source, { files: files ?? {} })).fault).toMatch(message);
 });

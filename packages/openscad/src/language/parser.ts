@@ -412,7 +412,12 @@ class Parser {
 
   #advance(): void {
     this.#previous = this.#token;
-    this.#token = this.#tokens.next();
+    try {
+      this.#token = this.#tokens.next();
+    } catch (error) {
+      this.#refuseOpenText(); // what was meant as a text may begin with "°"
+      throw error;
+    }
   }
 
   #is(symbol: string): boolean {
@@ -449,19 +454,21 @@ class Parser {
 
   /** A missing semicolon or bracket is missing where the text before it ends. */
   #refuse(expected: string): never {
+    this.#refuseOpenText();
     const { kind, text, start } = this.#token;
-    const previous = this.#previous;
-    // Without its closing quote, a text goes on to the next one in the file.
-    if (
-      previous?.kind === 'string' &&
-      /[\r\n]/.test(this.#text.slice(previous.start, previous.end))
-    ) {
-      throw new SyntaxFault('Does this text lack its closing quote?', previous.start);
-    }
     const found =
       kind === 'end' ? 'the end of the file' : kind === 'string' ? 'a text' : `"${text}"`;
     const isMark = /^"[;)\]},:]"/.test(expected);
-    const offset = isMark || kind === 'end' ? (previous?.end ?? 0) : start;
+    const offset = isMark || kind === 'end' ? (this.#previous?.end ?? 0) : start;
     throw new SyntaxFault(`Expected ${expected}, but found ${found}.`, offset);
+  }
+
+  /** Without its closing quote, a text goes on to the next one in the file, and what follows makes no sense. */
+  #refuseOpenText(): void {
+    const previous = this.#previous;
+    if (previous?.kind !== 'string') return;
+    if (/[\r\n]/.test(this.#text.slice(previous.start, previous.end))) {
+      throw new SyntaxFault('Does this text lack its closing quote?', previous.start);
+    }
   }
 }
