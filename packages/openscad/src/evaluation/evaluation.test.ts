@@ -310,6 +310,7 @@ test.for([
   ['difference();\n{ cube(3); cube(1); }', 'semicolon too many'],
   ['cube(80, 60, 30);', 'need brackets, as in [80, 60, 30]'],
   ['square(30, 20);', 'as in square([30, 20])'],
+  ['cube(2,5);', 'as in cube([30, 20, 10])'],
   ['sphere(80, 60, 30);', /than parameters\.$/],
   ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
   ['cube(3) }', 'Expected ";", but found "}".'],

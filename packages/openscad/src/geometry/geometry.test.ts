@@ -207,6 +207,7 @@ test.for<[source: string, message: string]>([
   ['linear_extrude(2) cube(1);', 'flat shapes, not solids'],
   ['cube([3, -1, 2]);', 'one of its sizes is -1'],
   ['cylinder(d = 5,5, h = 10);', '"h" gets two values'],
+  ['cylinder(h = 10, d = 5,5);', 'One end gets a radius of its own'],
   ['sphere(d = 5,5);', '"r" has no effect beside "d"'],
   ['cube(2); square(9);', 'The flat shapes are left out'],
 ])(

@@ -14,29 +14,19 @@ import {
   vectorAt,
   warnOfImpossible,
 } from '../values/read-values.ts';
-import { formatNumber, isList, type Value } from '../values/values.ts';
+import { isList, type Value } from '../values/values.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
-import { radiusAt } from './solids.ts';
+import { radiusAt, warnOfLostSize } from './solids.ts';
 
 export const flatModules: Readonly<Record<string, BuiltInModule>> = {
   square: {
     parameters: ['size', 'center'],
     make(request) {
-      const { size: given, center } = request.values;
+      const { size: given } = request.values;
       const size =
         typeof given === 'number' ? [given, given] : (vectorAt(request, 'size', [2, 2]) ?? [1, 1]);
       warnOfImpossible(request, size);
-      if (
-        typeof given === 'number' &&
-        typeof center === 'number' &&
-        center > 1 &&
-        center !== given
-      ) {
-        const sides = [given, center].map(formatNumber).join(', ');
-        request.warn(
-          `Two sizes need brackets, as in square([${sides}]). Else the first is for both.`,
-        );
-      }
+      warnOfLostSize(request, 'square([30, 20])');
       const isCentered = flagAt(request, 'center');
       const [width, depth] = size.map(extentOf) as Point2;
       const [x, y] = isCentered ? [-width / 2, -depth / 2] : [0, 0];

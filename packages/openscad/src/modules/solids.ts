@@ -25,6 +25,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
       const size =
         typeof given === 'number' ? [given, given, given] : axesAt(request, 'size', [1, 1, 1]);
       warnOfImpossible(request, size);
+      warnOfLostSize(request, 'cube([30, 20, 10])');
       const isCentered = flagAt(request, 'center');
       return request.run.shapes.made(
         { name: 'cube', parameters: `${size.join()},${isCentered}`, dimension: 3 },
@@ -57,8 +58,15 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
     make(request) {
       const height = lengthAt(request, 'h') ?? 1;
       const both = radiusAt(request, 'r', 'd');
-      const low = radiusAt(request, 'r1', 'd1') ?? both ?? 1;
-      const high = radiusAt(request, 'r2', 'd2') ?? both ?? 1;
+      const [own1, own2] = [radiusAt(request, 'r1', 'd1'), radiusAt(request, 'r2', 'd2')];
+      if (both !== undefined && (own1 ?? own2) !== undefined) {
+        // "cylinder(h = 10, d = 5,5)" is a cone.
+        request.warn(
+          'One end gets a radius of its own beside that for both. Decimals have a point: 2.5.',
+        );
+      }
+      const low = own1 ?? both ?? 1;
+      const high = own2 ?? both ?? 1;
       warnOfImpossible(request, [height, low, high]);
       const isCentered = flagAt(request, 'center');
       const sides = fragmentsOf(Math.max(low, high), resolutionOf(request));
@@ -96,6 +104,15 @@ function solidUnlessEmpty(
   create: () => Extract<Geometry, { dimension: 3 }>['solid'],
 ) {
   return sizes.every((size) => size > 0 && size < Infinity) ? create() : Manifold.union([]);
+}
+
+/** `square(30, 20)` is a square of 30 mm, as the second number only tells whether it is centred. People write 1 for true. */
+export function warnOfLostSize({ values, warn }: ModuleRequest, example: string): void {
+  const { size, center } = values;
+  if (typeof size !== 'number' || typeof center !== 'number') return;
+  if (center > 1 && center !== size) {
+    warn(`Only the first number counts. Several sizes need brackets, as in ${example}.`);
+  }
 }
 
 export function radiusAt(
