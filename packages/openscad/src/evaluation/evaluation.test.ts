@@ -308,6 +308,7 @@ test.for([
   ['cube(3) sphere();', 'semicolon missing'],
   ['translate([0, 0, 5]);\ncube(3);', 'semicolon too many'],
   ['difference();\n{ cube(3); cube(1); }', 'semicolon too many'],
+  ['if (false);\ncube(3);', 'semicolon too many'],
   ['cube(80, 60, 30);', 'need brackets, as in [80, 60, 30]'],
   ['square(30, 20);', 'as in square([30, 20])'],
   ['cube(2,5);', 'as in cube([30, 20, 10])'],
@@ -329,7 +330,7 @@ test('a square whose second number changes nothing is right', async () => {
 
 test('a move of nothing is right where its shape is left out', async () => {
   const source =
-    'translate([0, 0, 5]) *cube(4); translate([0, 0, 5]) { /* cube(4); */ } union(); cube(3);';
+    'translate([0, 0, 5]) *cube(4); translate([0, 0, 5]) { /* cube(4); */ } union(); if (true); else cube(3);';
   expect((await run(source)).fault).toBeUndefined();
 });
 

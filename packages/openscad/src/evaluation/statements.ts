@@ -148,7 +148,7 @@ function compileMaker(statement: Statement, names: Names, run: Run): Maker | und
 }
 
 function compileChoice(
-  { test, whenTrue, whenFalse }: Extract<Statement, { kind: 'if' }>,
+  { test, whenTrue, whenFalse, isBare, at }: Extract<Statement, { kind: 'if' }>,
   names: Names,
   run: Run,
 ): Maker {
@@ -156,6 +156,9 @@ function compileChoice(
   const chosen = new Block(whenTrue, new Names(names), run);
   const otherwise = new Block(whenFalse, new Names(names), run);
   return (scope) => {
+    if (isBare) {
+      run.report.warn('This "if" has nothing behind it. Is there a semicolon too many?', at);
+    }
     const block = isTrue(condition(scope)) ? chosen : otherwise;
     if (block === otherwise && block.count === 0) return undefined;
     const inner = block.open(scope, scope.dynamics, scope.call);

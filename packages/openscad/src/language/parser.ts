@@ -162,9 +162,11 @@ class Parser {
     this.#expect('(');
     const test = this.#parseExpression();
     this.#expect(')');
+    const isEmpty = this.#is(';');
     const whenTrue = this.#parseBody();
-    const whenFalse = this.#takeName('else') ? this.#parseBody() : [];
-    return { kind: 'if', test, whenTrue, whenFalse, modifier, at };
+    const hasElse = this.#takeName('else');
+    const whenFalse = hasElse ? this.#parseBody() : [];
+    return { kind: 'if', test, whenTrue, whenFalse, isBare: isEmpty && !hasElse, modifier, at };
   }
 
   /** Of several marks the strongest one counts. */

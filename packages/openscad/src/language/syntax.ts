@@ -146,6 +146,8 @@ export type Statement =
       readonly test: Expression;
       readonly whenTrue: readonly Statement[];
       readonly whenFalse: readonly Statement[];
+      /** Whether a semicolon stands in place of all that it decides about. */
+      readonly isBare: boolean;
       readonly modifier: Modifier | undefined;
       readonly at: Position;
     }
