@@ -10,11 +10,15 @@ test.for([
   ['[box(9), box(3)].reduce((one, other) => one.fuse(other))', []],
   ['drawCircle(2,5).sketchOnPlane().extrude(3)', ['Of (2, 5) only the first number counts']],
   ['drawCircle(2).sketchOnPlane().extrude(3,5)', ['Of (3, 5) only the first number counts']],
+  ['drawCircle(2).offset(0,5)', ['Of (0, 5) only the first number counts']],
+  ['draw().hLine(2,5)', ['Of (2, 5) only the first number counts']],
+  ['makeCylinder(2,5, 10)', ['Of (2, 5, 10) only the first 2 numbers count']],
+  ['box(9).translate(1, 2, 3); drawRectangle(9, 8, 1).translate(1, 2)', []],
   ['[2, 5].map(drawCircle)', []],
 ] as const)('what an operation passes over is told: %s', async ([code, told]) => {
   const { evaluate } = await startKernel(replicad(), {
     'a.ts': `
-      import { drawCircle, makeBox } from 'replicad';
+      import { draw, drawCircle, drawRectangle, makeBox, makeCylinder } from 'replicad';
       const box = (size) => makeBox([0, 0, 0], [size, 4, 4]);
       export default () => { ${code}; throw new Error('the end'); };`,
   });

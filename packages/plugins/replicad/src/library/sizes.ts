@@ -3,19 +3,19 @@ import { warnOfModel } from './warnings.ts';
 
 type Sized = (...args: never[]) => unknown;
 
-/** How many sizes each needs. */
+/** How many sizes each needs, and how many count. */
 const functions = {
-  drawCircle: 1,
-  drawEllipse: 2,
-  drawPolysides: 2,
-  drawRectangle: 2,
-  drawRoundedRectangle: 2,
-  makeBaseBox: 3,
-  makeCylinder: 2,
-  makeEllipsoid: 3,
-  makeSphere: 1,
-  sketchCircle: 1,
-  sketchRectangle: 2,
+  drawCircle: [1, 1],
+  drawEllipse: [2, 2],
+  drawPolysides: [2, 3],
+  drawRectangle: [2, 3], // the third one rounds its corners
+  drawRoundedRectangle: [2, 3],
+  makeBaseBox: [3, 3],
+  makeCylinder: [2, 2],
+  makeEllipsoid: [3, 3],
+  makeSphere: [1, 1],
+  sketchCircle: [1, 1],
+  sketchRectangle: [2, 2],
 } as const;
 const [rectangle, circle, polygon] = [
   ['A rectangle', 'size', 2] as const,
@@ -41,19 +41,21 @@ const unsigned = {
   sketchRoundedRectangle: rectangle,
 } as const;
 const methods = {
-  chamfer: 1,
-  closeWithCustomCorner: 1,
-  customCorner: 1,
-  extrude: 1,
-  fillet: 1,
-  offset: 0, // it asks for its distance itself
-  rotate: 1,
-  scale: 1,
-  shell: 1,
-  translate: 0, // it stays where it is
-  translateX: 1,
-  translateY: 1,
-  translateZ: 1,
+  chamfer: [1, 1],
+  closeWithCustomCorner: [1, 1],
+  customCorner: [1, 1],
+  extrude: [1, 1],
+  fillet: [1, 1],
+  hLine: [1, 1],
+  offset: [0, 1], // it asks for its distance itself
+  rotate: [1, 1],
+  scale: [1, 1],
+  shell: [1, 1],
+  translate: [0, 3], // it stays where it is
+  translateX: [1, 1],
+  translateY: [1, 1],
+  translateZ: [1, 1],
+  vLine: [1, 1],
 } as const;
 
 /**
@@ -65,12 +67,12 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
   const { BaseSketcher2d, BlueprintSketcher, DrawingPen, FaceSketcher } = library;
   const pens = [BaseSketcher2d, BlueprintSketcher, DrawingPen, FaceSketcher];
   for (const { prototype } of [_3DShape, CompoundSketch, Drawing, Shape, Sketch, ...pens]) {
-    for (const [name, needed] of Object.entries(methods)) {
+    for (const [name, counts] of Object.entries(methods)) {
       const method = Object.getOwnPropertyDescriptor(prototype, name)?.value as Sized | undefined;
-      if (method) Object.assign(prototype, { [name]: withNumbers(method, needed) });
+      if (method) Object.assign(prototype, { [name]: withNumbers(method, counts) });
     }
   }
-  const makeBox = withNumbers(library.makeBox, 2) as typeof library.makeBox;
+  const makeBox = withNumbers(library.makeBox, [2, 2]) as typeof library.makeBox;
   const drawing: ReplicadLibrary = {
     ...library,
     ...Object.fromEntries(
@@ -83,9 +85,9 @@ export function refuseOtherSizes(library: ReplicadLibrary): ReplicadLibrary {
   return {
     ...drawing,
     ...Object.fromEntries(
-      Object.entries(functions).map(([name, needed]) => [
+      Object.entries(functions).map(([name, counts]) => [
         name,
-        withNumbers(drawing[name as keyof typeof functions], needed),
+        withNumbers(drawing[name as keyof typeof functions], counts),
       ]),
     ),
     makeBox(...corners) {
@@ -113,17 +115,16 @@ function refuseInsideOut(
   };
 }
 
-function withNumbers(sized: Sized, needed: number): Sized {
+function withNumbers(sized: Sized, [needed, most]: readonly [number, number]): Sized {
   return function (this: unknown, ...args) {
     if (args.length < needed || args.slice(0, needed).includes(undefined as never)) {
       throw new Error('A size is missing, or its name is misspelt.');
     }
     args.forEach(refuseOther);
-    // The library passes over the second one, as of a hole with a radius of 2,5.
-    if (needed === 1 && args.length === 2 && args.every((size) => typeof size === 'number')) {
-      warnOfModel(
-        `Of (${args.join(', ')}) only the first number counts. Decimals have a point: 2.5.`,
-      );
+    // The library passes over further ones, as of a hole with a radius of 2,5.
+    if (args.length > most && args.every((size) => typeof size === 'number')) {
+      const counted = most === 1 ? 'number counts' : `${most} numbers count`;
+      warnOfModel(`Of (${args.join(', ')}) only the first ${counted}. Decimals have a point: 2.5.`);
     }
     return Reflect.apply(sized, this, args);
   };
