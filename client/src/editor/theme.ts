@@ -14,7 +14,10 @@ const surface = EditorView.theme({
   '.cm-gutters': { border: '0', color: 'var(--quiet)', backgroundColor: 'var(--panel)' },
   '.cm-lineNumbers .cm-gutterElement': { minWidth: '2.6rem', padding: '0 0.2rem 0 0.8rem' },
   '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'transparent' },
-  '&.cm-focused .cm-activeLine': { backgroundColor: 'var(--hover)' },
+  // Translucent, since the selection lies beneath the lines.
+  '&.cm-focused .cm-activeLine': {
+    backgroundColor: 'color-mix(in srgb, var(--text) 6%, transparent)',
+  },
   '&.cm-focused .cm-activeLineGutter': { color: 'var(--text)' },
   '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground':
     {

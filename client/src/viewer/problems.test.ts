@@ -52,4 +52,6 @@ test('a click on a problem far along a line shows what is wrong there', async ()
     const { left = 0, width } = wrong?.getBoundingClientRect() ?? {};
     left > text.left && left + width / 2 < text.right;
   }`);
+  const ground = `getComputedStyle(document.activeElement.querySelector('.cm-line')).backgroundColor`;
+  expect(await app.inPage(ground)).toMatch(/^rgba/); // a full colour would hide what is selected there
 });
