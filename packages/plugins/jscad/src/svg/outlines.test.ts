@@ -39,6 +39,12 @@ test.each([
       <path display="none" d="M0 0h90v60H0z"/><defs><g display="none"/></defs><use href="#b"/>`,
     [200, 100],
   ],
+  [
+    'what is shown beside a layer that a class hides',
+    `<style type="text/css">.st0,.st2{display:none;} .st1{display:inline;fill:#f00;}</style>
+      <g class="st0"><path class="st1" d="M0 0h90v60H0z"/></g><path class="st1" d="M5 5h20v10H5z"/>`,
+    [200],
+  ],
   ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', [2000]],
   ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", [1375]],
   ['a line that ends where it began', '<polyline points="10 10 60-5 60 50 10 10"/>', [1375]],
