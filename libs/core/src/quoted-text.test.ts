@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { quotedText } from './quoted-text.ts';
+import { quotedCharacters, quotedText } from './quoted-text.ts';
 
 test.each([
   ["it's", `"it's"`],
@@ -7,4 +7,8 @@ test.each([
   ['a\\b\n\u0007\u00ad', String.raw`'a\\b\n\x07\xad'`],
 ])('quotes %j so that all of it can be read', (text, quoted) => {
   expect(quotedText(text)).toBe(quoted);
+});
+
+test('characters without looks are written out', () => {
+  expect(quotedCharacters('\ufeffŁ 小\u200b\u00a0\r')).toBe(String.raw`"\ufeffŁ 小\u200b\u00a0\r"`);
 });

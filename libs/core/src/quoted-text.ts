@@ -10,3 +10,11 @@ export function quotedText(text: string): string {
   });
   return `${quote}${escaped}${quote}`;
 }
+
+/** Characters in double quotes, with those that have no looks written out, such as the mark that Excel begins tables with. */
+export function quotedCharacters(text: string): string {
+  return JSON.stringify(text).replaceAll(
+    /(?! )[\p{C}\p{Z}]/gu,
+    (character) => `\\u${character.codePointAt(0)!.toString(16).padStart(4, '0')}`,
+  );
+}

@@ -314,6 +314,7 @@ test.for([
   ['cube(2,5);', 'as in cube([30, 20, 10])'],
   ['sphere(80, 60, 30);', /than parameters\.$/],
   ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
+  ['cube(3);\u200b', String.raw`Unexpected character "\u200b".`],
   ['cube(3) }', 'Expected ";", but found "}".'],
   ['cube(3); }', 'Expected a statement, but found "}".'],
   ['union() {\n{ cube(3); }', 'This "{" has no "}".'],

@@ -1,3 +1,5 @@
+import { quotedCharacters } from '@zorlen/core/quoted-text';
+
 /** A fault that leaves a source without a meaning, at an offset in its text. */
 export class SyntaxFault extends Error {
   readonly offset: number;
@@ -119,7 +121,7 @@ export class Tokenizer {
   }
 
   #characterAt(offset: number): string {
-    return JSON.stringify(String.fromCodePoint(this.#text.codePointAt(offset)!));
+    return quotedCharacters(String.fromCodePoint(this.#text.codePointAt(offset)!));
   }
 }
 

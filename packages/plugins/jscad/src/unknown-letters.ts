@@ -1,4 +1,5 @@
 import { isPlainRecord } from '@zorlen/core';
+import { quotedCharacters } from '@zorlen/core/quoted-text';
 import type { Modeling } from './modeling.ts';
 
 type Write = (options?: unknown, text?: unknown) => unknown;
@@ -24,6 +25,6 @@ function tellUnknownLetters(text: string, font: unknown): void {
     isPlainRecord(font) ? font[letter.codePointAt(0)!] !== undefined : /[ -~]/.test(letter);
   const unknown = Array.from(new Set(text)).filter((letter) => letter !== '\n' && !isKnown(letter));
   if (unknown.length === 0) return;
-  const named = JSON.stringify(unknown.join('')); // shows what has no looks, such as "\r" of Windows
+  const named = quotedCharacters(unknown.join(''));
   console.warn(`The font has no ${named}, and draws question marks for unknown letters.`);
 }

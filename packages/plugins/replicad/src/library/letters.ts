@@ -1,3 +1,4 @@
+import { quotedCharacters } from '@zorlen/core/quoted-text';
 import type { Blueprint, Blueprints, Point2D } from 'replicad';
 import { toGroup } from './drawings/areas.ts';
 import { fillOutlines } from './drawings/filling.ts';
@@ -28,8 +29,9 @@ export function drawLetters(
     .filter((letter) => font.charToGlyphIndex(letter) === 0);
   const unknown = [...missing].join('');
   if (unknown) {
-    const named = JSON.stringify(unknown); // shows what has no looks, such as "\r" of Windows
-    console.warn(`The font has no ${named}, and draws what it has for unknown letters.`);
+    console.warn(
+      `The font has no ${quotedCharacters(unknown)}, and draws what it has for unknown letters.`,
+    );
   }
   // Models rely on it that "startX" moves a text to the left, as the library has it.
   const { commands } = font.getPath(inReadingOrder(composed), -startX, -startY, fontSize);
