@@ -126,6 +126,19 @@ test('a variable that is set again below is told, unless the person sets it', as
   expect(thrice.fault).toBe('"depth" gets its value from line 3.');
 });
 
+test('a module or function that is defined again below is told', async () => {
+  const { lines, fault } = await run('module m() echo(1);\nm();\nmodule m() echo(2);');
+  expect(lines).toEqual(['2']);
+  expect(fault).toBe('The module "m" is replaced by that of line 3.');
+  const files = { 'half.scad': 'function half(x) = x / 2; function half(x) = x * 0.5;' };
+  const half = 'function half(x) = x;\n';
+  expect((await run(`${half}include <half.scad>`, { files })).fault).toBe(
+    'The function "half" is replaced by that of "half.scad", which is included below.',
+  );
+  const fine = `include <half.scad>\n${half}module half() { function half(x) = 1; }`;
+  expect((await run(fine, { files })).fault).toBeUndefined();
+});
+
 test('parameters take their arguments by name and by place, and their initial values from outside', async () => {
   const { lines } = await run(`
     a = 7;

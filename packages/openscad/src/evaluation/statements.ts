@@ -28,12 +28,16 @@ export class Block {
     const flat = flatten(statements, run);
     const values = new Map<string, AssignmentStatement>();
     const replaced: AssignmentStatement[] = [];
+    const definitions = new Map<string, Position>();
     for (const statement of flat) {
       if (statement.kind === 'assignment') {
         const former = values.get(statement.name);
         if (former) replaced.push(former);
         values.set(statement.name, statement);
-      } else define(statement, names, run);
+      } else {
+        define(statement, names, run);
+        warnIfDefinedBefore(statement, definitions, run);
+      }
     }
     for (const former of replaced) warnIfReplaced(former, values.get(former.name)!, run);
     for (const name of values.keys()) names.add(name);
@@ -89,18 +93,36 @@ export class Block {
 
 type AssignmentStatement = Extract<Statement, { kind: 'assignment' }>;
 
+function warnIfReplaced(former: AssignmentStatement, last: AssignmentStatement, run: Run): void {
+  const origin = originOfReplacement(former.at, last.at, run);
+  if (origin) run.report.warn(`"${last.name}" gets its value from ${origin}.`, former.at);
+}
+
+/** A copied module that keeps its old name would take the first one's shape out of the model without a word. */
+function warnIfDefinedBefore(
+  statement: Statement,
+  definitions: Map<string, Position>,
+  run: Run,
+): void {
+  if (statement.kind !== 'module' && statement.kind !== 'functionDefinition') return;
+  const [kind, at] =
+    statement.kind === 'module' ? ['module', statement.at] : ['function', statement.definition.at];
+  const title = `${kind} "${statement.name}"`;
+  const former = definitions.get(title);
+  definitions.set(title, at);
+  const origin = former !== undefined && originOfReplacement(former, at, run);
+  if (origin) run.report.warn(`The ${title} is replaced by that of ${origin}.`, former);
+}
+
 /**
- * Whoever changes a value that another one takes the place of sees nothing happen, least of all where that stands in an
+ * Whoever changes what something else takes the place of sees nothing happen, least of all where that stands in an
  * included file. What the caller sets stands before the entry's own text.
  */
-function warnIfReplaced(former: AssignmentStatement, last: AssignmentStatement, run: Run): void {
-  const { report, files } = run;
-  if (!files.isInEntry(former.at)) return;
-  const { fileName, lineNumber } = files.placeOf(last.at);
-  if (fileName === undefined && last.at <= former.at) return;
-  const origin =
-    fileName === undefined ? `line ${lineNumber}` : `"${fileName}", which is included below`;
-  report.warn(`"${last.name}" gets its value from ${origin}.`, former.at);
+function originOfReplacement(former: Position, last: Position, { files }: Run): string | undefined {
+  if (!files.isInEntry(former)) return undefined;
+  const { fileName, lineNumber } = files.placeOf(last);
+  if (fileName !== undefined) return `"${fileName}", which is included below`;
+  return last > former ? `line ${lineNumber}` : undefined;
 }
 
 interface Assignment {
