@@ -251,3 +251,10 @@ test('of several exports at once, each end is told for as long as it takes to re
   status.begin('Exporting OBJ …'); // whoever tries again has read it
   expect(told()).toEqual(['Exporting OBJ …']);
 });
+
+test('warnings of an export, which cover much of the picture, can be closed', () => {
+  const { status } = createViewer();
+  status.begin('Exporting G-code …').say('Saved a.gcode.', { warnings: ['It hangs in the air.'] });
+  status.ofOthers.value[0]!.actions!.find(({ title }) => title === 'Close')!.run();
+  expect(status.ofOthers.value).toEqual([]);
+});

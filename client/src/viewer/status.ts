@@ -172,12 +172,15 @@ export class Status {
 
   #tell(told: Told, message: string, more: Result = {}): void {
     clearTimeout(told.reading);
-    told.text = { message, ...more };
+    const { actions = [], warnings = [] } = more;
+    // Warnings are long, and would cover the picture until something else is built.
+    const close = { title: 'Close', run: () => this.#remove(told) };
+    told.text = { message, ...more, actions: warnings.length > 0 ? [...actions, close] : actions };
     told.inputs = this.#actions.readInputs();
     told.at = performance.now();
     told.isGoingOn = false;
     told.isOld = false;
-    const isEmpty = message === '' && !more.warnings?.length;
+    const isEmpty = message === '' && warnings.length === 0;
     if (isEmpty) return this.#remove(told);
     this.#told.add(told);
     this.#show();
