@@ -12,7 +12,7 @@ test.for([
   ['drawCircle(2).sketchOnPlane().extrude(3,5)', ['Of (3, 5) only the first number counts']],
   ['drawCircle(2).offset(0,5)', ['Of (0, 5) only the first number counts']],
   ['draw().hLine(2,5)', ['Of (2, 5) only the first number counts']],
-  ['makeCylinder(2,5, 10)', ['Of (2, 5, 10) only the first 2 numbers count']],
+  ['makeCylinder(2,5, 10, [0, 0, -1])', ['Of (2, 5, 10) only the first 2 numbers count']],
   ['box(9).translate(1, 2, 3); drawRectangle(9, 8, 1).translate(1, 2)', []],
   ['[2, 5].map(drawCircle)', []],
 ] as const)('what an operation passes over is told: %s', async ([code, told]) => {

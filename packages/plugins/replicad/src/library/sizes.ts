@@ -122,9 +122,12 @@ function withNumbers(sized: Sized, [needed, most]: readonly [number, number]): S
     }
     args.forEach(refuseOther);
     // The library passes over further ones, as of a hole with a radius of 2,5.
-    if (args.length > most && args.every((size) => typeof size === 'number')) {
+    const numbers = args.slice(0, most + 1);
+    if (args.length > most && numbers.every((size) => typeof size === 'number')) {
       const counted = most === 1 ? 'number counts' : `${most} numbers count`;
-      warnOfModel(`Of (${args.join(', ')}) only the first ${counted}. Decimals have a point: 2.5.`);
+      warnOfModel(
+        `Of (${numbers.join(', ')}) only the first ${counted}. Decimals have a point: 2.5.`,
+      );
     }
     return Reflect.apply(sized, this, args);
   };
