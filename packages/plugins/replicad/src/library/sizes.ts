@@ -122,7 +122,7 @@ function withNumbers(sized: Sized, [needed, most]: readonly [number, number]): S
     }
     args.forEach(refuseOther);
     // The library passes over further ones, as of a hole with a radius of 2,5.
-    const numbers = args.slice(0, most + 1);
+    const numbers = args.slice(0, Math.max(most + 1, 3)); // "map" gives a number, its place and their list
     if (args.length > most && numbers.every((size) => typeof size === 'number')) {
       const counted = most === 1 ? 'number counts' : `${most} numbers count`;
       warnOfModel(
