@@ -5,6 +5,7 @@ import { shownProject } from '../project/shown-project.ts';
 import { openChecks, openJobs } from './attention.ts';
 import { Decision, Withdraw } from './decision.tsx';
 import { filamentsOf, slotsOf, wordsOfSlot } from './filaments.ts';
+import { Fold } from './fold.tsx';
 import { NewJob } from './new-job.tsx';
 import { Outdated } from './outdated.tsx';
 import { submissionFieldsOf } from './parameter-fields.ts';
@@ -59,14 +60,9 @@ function Earlier({ jobs }: EndedProps) {
   if (jobs.length === 0) return null;
   return (
     <>
-      <button
-        type="button"
-        class="fold quiet"
-        aria-expanded={isOpen}
-        onClick={({ detail }) => detail < 2 && setOpen(!isOpen)}
-      >
+      <Fold isOpen={isOpen} setOpen={setOpen} isQuiet>
         Earlier programs
-      </button>
+      </Fold>
       {isOpen && <Ended jobs={jobs} />}
     </>
   );

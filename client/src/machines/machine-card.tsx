@@ -10,6 +10,7 @@ import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { Attendance } from './attendance.tsx';
 import { wantsAttention } from './attention.ts';
 import { Controls, isOffered } from './controls.tsx';
+import { Fold } from './fold.tsx';
 import { Jobs } from './jobs.tsx';
 import { linkedMachine } from './page-machines.tsx';
 import { Remedy } from './remedy.tsx';
@@ -52,14 +53,9 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
       <header>
         <div class="who">
           <h2 title={name}>
-            <button
-              type="button"
-              class="fold"
-              aria-expanded={isOpen}
-              onClick={({ detail }) => detail < 2 && setOpen(!isOpen)} // a double click opens it, too
-            >
+            <Fold isOpen={isOpen} setOpen={setOpen}>
               {name}
-            </button>
+            </Fold>
           </h2>
           <span class="state" role="status" title={words}>
             {words}
@@ -278,14 +274,9 @@ function Operations({ entry }: Pick<MachineProps, 'entry'>) {
   if (operations.length === 0) return null;
   return (
     <section class="operations">
-      <button
-        type="button"
-        class="fold"
-        aria-expanded={isOpen}
-        onClick={({ detail }) => detail < 2 && setOpen(!isOpen)}
-      >
+      <Fold isOpen={isOpen} setOpen={setOpen}>
         Recent commands
-      </button>
+      </Fold>
       <ul>
         {shown.map((operation) => (
           <li key={operation.operationId} class={operation.state}>
