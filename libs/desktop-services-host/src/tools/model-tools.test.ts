@@ -158,6 +158,51 @@ test('an agent that renames a parameter hears which value has no effect now, and
   });
 });
 
+test('an agent that widens a vase hears that its saucer didn’t follow, and has both fit', async () => {
+  const vase = 'vase.manifold.ts';
+  const saucer = 'saucer.manifold.ts';
+  const { workspaceRoot, call } = await openProject({
+    [vase]: `
+      import { Manifold } from 'manifold-3d/manifoldCAD';
+      export const defaultParams = { radius: 50, height: 200 };
+      export default ({ radius, height }) => Manifold.cylinder(height, radius);`,
+    'rim.ts': 'export const rim = 10;',
+    [saucer]: `
+      import { Manifold } from 'manifold-3d/manifoldCAD';
+      import { rim } from './rim.ts';
+      import { defaultParams as vase } from './vase.manifold.ts';
+      export const defaultParams = { height: 5 };
+      export default ({ height }) => Manifold.cylinder(height, vase.radius + rim);`,
+  });
+  const set = (targetFile: string, values: Readonly<Record<string, number>>) => {
+    const edits = Object.entries(values).map(([pointer, value]) => ({ pointer, value }));
+    return call('apply_parameter_operation', { targetFile, operation: 'set', edits });
+  };
+  await set(vase, { '/radius': 55, '/height': 220 });
+  const ofVase =
+    'In vase.manifold.ts, /height is 220 (default 200), /radius is 55 (default 50). That holds there alone, not here. ' +
+    'For both, edit the default in the source.';
+  expect(await call('evaluate_model', { targetFile: saucer })).toMatchObject({
+    bounds: { size: [120, 120, 5] },
+    savedValues: ofVase,
+  });
+
+  await set(saucer, { '/height': 6 });
+  await writeFile(join(workspaceRoot, parameterEntryPath('rim.ts')), 'no record');
+  const { savedValues } = await call('evaluate_model', { targetFile: saucer });
+  expect(savedValues).toMatch(/^\/height is 6 \(default 5\)\. /);
+  expect(savedValues).toContain(ofVase);
+
+  await call('edit_file', { targetFile: vase, oldString: 'radius: 50', newString: 'radius: 55' });
+  await eventually(async () => {
+    const after = await call('evaluate_model', { targetFile: saucer });
+    expect(after['bounds'].size).toEqual([130, 130, 6]);
+    expect(after['savedValues']).not.toContain('radius');
+  });
+  const { bounds } = await call('evaluate_model', { targetFile: vase });
+  expect(bounds.size).toEqual([110, 110, 220]);
+});
+
 test('a drawing promises no format that it has not, and who asks for one hears how to get it', async () => {
   const { call } = await openProject({
     'front.replicad.ts': `

@@ -30,7 +30,7 @@ export const applyParameterOperationTool = defineTool({
   name: 'apply_parameter_operation',
   description:
     'Change the saved parameter values of a model, which the person sees at once. Prefer this to editing defaults ' +
-    'in the source when somebody wants other values of parameters that there are.',
+    'in the source when somebody wants other values of parameters that there are, unless other files import them.',
   input: applyParameterOperationInputSchema,
   execution: 'sequential',
   effect: 'design',
