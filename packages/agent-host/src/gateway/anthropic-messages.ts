@@ -28,3 +28,14 @@ export function nameEnd(event: unknown): void {
   if (end === '' || isFilterReason(end) || end.includes('error')) return;
   delta.stop_reason = knownEnds.has(end) ? end : (getOwn(otherNames, end) ?? 'end_turn');
 }
+
+/** Has the thoughts hold what the model says between two steps, and no summary of its reasoning. They would be empty without it. */
+export function showRemarks(payload: unknown): unknown {
+  if (!isPlainRecord(payload)) return undefined;
+  const { thinking, betas } = payload;
+  return {
+    ...payload,
+    thinking: { type: 'adaptive', ...(isPlainRecord(thinking) && thinking), display: 'updates' },
+    betas: [...(Array.isArray(betas) ? betas : []), 'thinking-display-updates-2026-08-18'],
+  };
+}

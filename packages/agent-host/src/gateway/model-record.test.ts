@@ -12,6 +12,7 @@ test.each([
     { modelId: 'claude-opus-5', reasoning: { effort: 'high' } },
     { compat: { forceAdaptiveThinking: true, supportsMidConvoEffort: true } },
   ],
+  [{ modelId: 'claude-haiku-4-5', reasoning: { effort: 'medium' } }, { compat: undefined }],
   [
     { providerKind: 'openai', maxTokens: 5 },
     {

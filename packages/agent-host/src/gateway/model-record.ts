@@ -6,7 +6,11 @@ import { GatewayModelTransportError } from './errors.ts';
 import type { ModelGatewayTransport, ModelRequest } from './model-request.ts';
 
 interface KnownModel {
-  readonly compat?: { readonly supportsMidConvoEffort?: boolean };
+  readonly compat?: {
+    readonly supportsMidConvoEffort?: boolean;
+    readonly forceAdaptiveThinking?: boolean;
+  };
+  readonly thinkingLevelMap?: { readonly off?: string | null };
 }
 const knownModels = { anthropic: ANTHROPIC_MODELS, openai: OPENAI_MODELS } as unknown as Readonly<
   Record<string, Readonly<Record<string, KnownModel>>>
@@ -62,7 +66,10 @@ function wireOf(
   const callsUrl = callsUrlOf(transport);
   const effortInTranscript = carriesEffortInTranscript(request) && { supportsMidConvoEffort: true };
   if (providerKind === 'anthropic') {
-    const isAdaptive = reasoning && reasoning.budgetTokens === undefined;
+    const known = knownModel(providerKind, request.modelId);
+    // Older models refuse it, and think for a number of tokens in its place.
+    const canAdapt = !known || known.compat?.forceAdaptiveThinking === true;
+    const isAdaptive = canAdapt && reasoning && reasoning.budgetTokens === undefined;
     return {
       api: 'anthropic-messages',
       baseUrl: callsUrl.replace(/\/v1$/, ''), // its client adds that by itself
@@ -113,8 +120,17 @@ export function carriesEffortInTranscript({
   reasoning,
 }: Pick<SelectedModel, 'providerKind' | 'modelId' | 'reasoning'>): boolean {
   if (reasoning?.effort === undefined || reasoning.budgetTokens !== undefined) return false;
-  const model = getOwn(getOwn(knownModels, providerKind) ?? {}, modelId);
-  return model?.compat?.supportsMidConvoEffort === true;
+  return knownModel(providerKind, modelId)?.compat?.supportsMidConvoEffort === true;
+}
+
+/** Whether the model says what it is about to do in its thoughts alone. Other servers of this form may refuse to be asked for it. */
+export function speaksInThoughts({ provider, id, baseUrl }: Model<Api>): boolean {
+  const isOwnServer = URL.parse(baseUrl)?.hostname === 'api.anthropic.com';
+  return isOwnServer && knownModel(provider, id)?.thinkingLevelMap?.off === null;
+}
+
+function knownModel(providerKind: string, modelId: string): KnownModel | undefined {
+  return getOwn(getOwn(knownModels, providerKind) ?? {}, modelId);
 }
 
 /** The address to which providers' clients add the names of their calls. */

@@ -1,4 +1,4 @@
-import { startModelServer, type Refusal, type Reply } from '@zorlen/model-server';
+import { startModelServer, type ModelServer, type Refusal, type Reply } from '@zorlen/model-server';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ask, asked, providerKinds, startGateway } from './fixtures/ask.ts';
 
@@ -189,14 +189,8 @@ test.each([
     { extra_content: { google: { thought_signature: 'skip_thought_signature_validator' } } },
   ],
 ])('%s gets a chat that another model began in its own form', async (baseUrl, limit, call) => {
-  const path = new URL(baseUrl).pathname;
-  const server = await startModelServer([], { path });
-  onTestFinished(server.close);
-  const send = fetch;
-  vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
-    send(server.url + new URL(address).pathname, init),
-  );
-  onTestFinished(() => void vi.unstubAllGlobals());
+  const server = await startModelServer([], { path: new URL(baseUrl).pathname });
+  sendAllTo(server);
   const called = { type: 'toolCall', id: 'toolu_01A', name: 'look', arguments: {} };
   const history = [
     {
@@ -214,3 +208,39 @@ test.each([
   expect(body).not.toHaveProperty('store');
   expect(body['messages'].at(-2).tool_calls).toMatchObject([call]);
 });
+
+const effort = { effort: 'medium' };
+const bound = { block_binding: expect.any(Object) };
+
+test.each([
+  ['claude-opus-5-5', 'https://api.anthropic.com', {}, { display: 'updates' }],
+  ['claude-opus-5-5', 'https://api.anthropic.com/v1', effort, { display: 'updates', ...bound }],
+  ['claude-opus-5', 'https://api.anthropic.com', effort, { display: 'summarized', ...bound }],
+  ['claude-opus-5-5', 'https://other.example', effort, { display: 'summarized', ...bound }],
+])('%s at %s with %o is asked for thoughts with %o', async (modelId, url, reasoning, thinking) => {
+  const server = await startModelServer([
+    ({ headers, body }) => {
+      const needed = [
+        ...(body['thinking'].display === 'updates' ? ['thinking-display-updates-2026-08-18'] : []),
+        ...(body['thinking'].block_binding ? ['thinking-binding-controls-2026-08-01'] : []),
+      ];
+      const betas = String(headers['anthropic-beta']).split(',');
+      const isTaken = needed.every((beta) => betas.includes(beta));
+      return isTaken ? { text: 'Done.' } : { status: 400, body: 'Extra inputs are not permitted' };
+    },
+  ]);
+  sendAllTo(server);
+  const { message } = await ask(url, asked({ modelId, reasoning }));
+  expect(message.stopReason).toBe('stop');
+  expect(server.requests[0]!.body['thinking']).toEqual({ type: 'adaptive', ...thinking });
+});
+
+/** Has the server play all others. */
+function sendAllTo(server: ModelServer): void {
+  onTestFinished(server.close);
+  const send = fetch;
+  vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
+    send(server.url + new URL(address).pathname, init),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+}

@@ -13,11 +13,11 @@ import { isPlainRecord } from '@zorlen/core';
 import { rewriteDocumentSentinels } from '../context/documents.ts';
 import { createTransportFailureDiagnostic } from '../contract/failure-diagnostic.ts';
 import type { PrefixStamp } from '../contract/prefix-stamp.ts';
-import { nameEnd } from './anthropic-messages.ts';
+import { nameEnd, showRemarks } from './anthropic-messages.ts';
 import { AnswerWatch } from './answer-watch.ts';
 import { attemptHeader } from './billing.ts';
 import { mendChatCompletions, shortenCallIds, takeTurns } from './chat-completions.ts';
-import { gatewayModelFor, isMistral } from './model-record.ts';
+import { gatewayModelFor, isMistral, speaksInThoughts } from './model-record.ts';
 import type { GatewayCredential, ModelGatewayTransport, ModelRequest } from './model-request.ts';
 import { fetchFor, isOnThisComputer, LONGEST_READING } from './own-server.ts';
 import { prefixStampFor } from './prefix-stamp.ts';
@@ -164,6 +164,7 @@ function payloadHook(
     ...(wantsThoughtSignatures(model, messages) ? [restoreThoughtSignatures(messages)] : []),
     ...(isStrict ? [takeTurns] : []),
     ...(isStrict || isMistral(model.baseUrl) ? [shortenCallIds] : []),
+    ...(speaksInThoughts(model) ? [showRemarks] : []),
   ];
   return (payload) => hooks.reduce((body, hook) => hook(body) ?? body, payload);
 }
