@@ -79,7 +79,9 @@ export function TwoTexts(props: TwoTextsProps) {
         )}
       </div>
       {isMerged && (
-        <p>What only one of them changed stays. The whole file of either is in the history.</p>
+        <p>
+          What only one of them changed elsewhere stays. The whole file of either is in the history.
+        </p>
       )}
       {!isUnread && keys.length > 0 && <p>Both changed {keys.join(', ')}.</p>}
       {areTexts && (

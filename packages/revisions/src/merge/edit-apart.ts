@@ -18,10 +18,7 @@ export function withEditApart(texts: TextSides): string | undefined {
   const edit = ours && diffHunks(base, splitLines(texts.theirs));
   if (!edit) return undefined;
   const hunks = groupHunks(ours, edit).map((group) => joined(base, group));
-  const lines = applyHunks(base, hunks);
-  return lines
-    .map((line, index) => (index < lines.length - 1 && !line.endsWith('\n') ? `${line}\n` : line))
-    .join('');
+  return applyHunks(base, hunks).join('');
 }
 
 function joined(base: readonly string[], { start, end, ours, theirs: edit }: HunkGroup): LineHunk {

@@ -195,7 +195,10 @@ export function applyHunks(
     position = hunk.end;
   }
   for (const line of base.slice(position, end)) lines.push(line);
-  return lines;
+  // A side can end with a comment and no line end, and the other one go on below it.
+  return lines.map((line, index) =>
+    index < lines.length - 1 && !line.endsWith('\n') ? `${line}\n` : line,
+  );
 }
 
 function byPosition(one: LineHunk, other: LineHunk): number {

@@ -41,19 +41,16 @@ export function renderConflictMarkers({
   const meets = (hunk: LineHunk) => oursHunks.some((one) => hunksOverlap(one, hunk));
   if (!colliding.every(meets)) return markerBlock(ours, theirs, labels); // no single place is in question
 
-  const pieces: string[] = [];
-  let position = 0;
-  for (const group of groupHunks(oursHunks, theirsHunks)) {
-    pieces.push(base.slice(position, group.start).join(''));
-    position = group.end;
+  const hunks = groupHunks(oursHunks, theirsHunks).map((group) => {
+    const { start, end } = group;
     const our = applyHunks(base, group.ours, group);
     const their = applyHunks(base, group.theirs, group);
     const isSettled =
       group.ours.length === 0 || group.theirs.length === 0 || our.join('') === their.join('');
-    if (isSettled) pieces.push((group.theirs.length > 0 ? their : our).join(''));
-    else pieces.push(markerBlock(our, their, labels));
-  }
-  return pieces.join('') + base.slice(position).join('');
+    const settled = group.theirs.length > 0 ? their : our;
+    return { start, end, replacement: isSettled ? settled : [markerBlock(our, their, labels)] };
+  });
+  return applyHunks(base, hunks).join('');
 }
 
 function markerBlock(

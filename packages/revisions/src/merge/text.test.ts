@@ -26,6 +26,25 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
   ],
   ['their change where both are', ['a b c ', 'a X c C ', 'a Y c '], 'a Y c C ', 'theirs'],
   ['our change where both are', ['a b c ', 'a X c ', 'a Y c C '], 'a X c C ', 'ours'],
+  ['lines below one without an end', ['a b ', 'a B', 'a b c '], 'a B c '],
+  [
+    'values below one that both changed',
+    ['w=1; h=2; d=3; ', 'w=4; h=2; d=3; ', 'w=5; h=6; lid=7; d=8; '],
+    'w=4; h=6; lid=7; d=8; ',
+    'ours',
+  ],
+  [
+    'a value that both added',
+    ['w=1; h=2; ', 'w=4; l=1; h=2; ', 'w=5; h=6; l=3; '],
+    'w=4; l=1; h=2; ',
+    'ours',
+  ],
+  [
+    'code below a value',
+    ['w=1; cube(w) ', 'w=4; cube(w) ', 'w=5; up(9) ball(w) '],
+    'w=4; cube(w) ',
+    'ours',
+  ],
 ])('merges %s', (_what, [base, ours, theirs], merged, prefer) => {
   const texts = { base: text(base), ours: text(ours), theirs: text(theirs) };
   expect(mergeText(texts, prefer)).toEqual({ status: 'merged', text: text(merged) });

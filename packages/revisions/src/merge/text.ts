@@ -1,5 +1,5 @@
 import { seemsBinary } from '@zorlen/filesystem/client';
-import { applyHunks, changesBeside, diffHunks, splitLines } from './lines.ts';
+import { applyHunks, changesBeside, diffHunks, splitLines, type LineHunk } from './lines.ts';
 
 /** The side whose change counts where both sides changed the same. Without one, that is a conflict. */
 export type Preference = 'ours' | 'theirs';
@@ -42,7 +42,50 @@ export function mergeText(texts: TextSides, prefer?: Preference): TextMerge {
   const theirs = ours && diffHunks(base, splitLines(texts.theirs));
   if (!ours || !theirs) return { status: 'conflicted', reason: 'analysis-limit' };
   const [kept, others] = prefer === 'theirs' ? [theirs, ours] : [ours, theirs];
-  const { free, colliding } = changesBeside(base, kept, others);
+  const { free, colliding } = changesBeside(
+    base,
+    kept,
+    prefer ? lineByLine(base, kept, others) : others,
+  );
   if (!prefer && colliding.length > 0) return { status: 'conflicted', reason: 'overlap' };
   return { status: 'merged', text: applyHunks(base, [...kept, ...free]).join('') };
 }
+
+/**
+ * Sizes mostly stand line below line, and whoever decides about one hasn't decided about the next. So the lines of a block
+ * in which only values differ become changes of their own. A new line goes with the one above it.
+ */
+function lineByLine(
+  base: readonly string[],
+  kept: readonly LineHunk[],
+  others: readonly LineHunk[],
+): LineHunk[] {
+  const keptText = kept.flatMap(({ replacement }) => replacement).join('');
+  return others.flatMap((hunk) => {
+    const { start, end, replacement } = hunk;
+    const before = base.slice(start, end).map(nameOfValue);
+    const after = replacement.map(nameOfValue);
+    if (before.length < 2 || [...before, ...after].includes(undefined)) return [hunk];
+    const isInBoth = (name = '') => !before.includes(name) && keptText.includes(name);
+    if (after.some(isInBoth)) return [hunk]; // it would stand there twice
+    let place = -1;
+    const places = before.map((name) => (place = after.indexOf(name, place + 1)));
+    if (places.includes(-1)) return [hunk];
+    return places.map((place, index) => ({
+      start: start + index,
+      end: start + index + 1,
+      replacement: replacement.slice(index === 0 ? 0 : place, places[index + 1]),
+    }));
+  });
+}
+
+/** That of a line such as `wall = 2; // mm` or `wall: 2,`. Lines of code have none: they make sense only together. */
+function nameOfValue(line: string): string | undefined {
+  return valueLine.exec(line)?.[1]!.trim();
+}
+
+const value = /[-+]?\.?\d[\w.]*|true|false|"[^"]*"|'[^']*'|\[[-+\d.,\s]*\]/.source;
+const valueLine = new RegExp(
+  `^([\\p{L}\\p{N}\\s_$"'.-]+)[=:]\\s*(?:${value})[\\s;,]*(?:(?://|#)[^]*)?$`,
+  'iu',
+);

@@ -114,7 +114,7 @@ test('who keeps the lines or values of one side keeps what only the other one ch
     Buffer.from(
       serializeParameterRecord({ activeGroup: 'a', groups: { a: { values } } }),
     ).toString();
-  const linesOf = (hub: number, shaft: number) => `hub = ${hub};\n\nshaft = ${shaft};\n`;
+  const linesOf = (hub: number, shaft: number) => `hub = ${hub};\nshaft = ${shaft};\n`;
   const files = { 'hub.scad': linesOf(40, 6), [record]: valuesOf({ radius: 5, pin: 1 }) };
   const project = await openWorkedProject(undefined, files);
   const { revisions, ask, write, read, save } = project;
