@@ -1,17 +1,20 @@
 import { expect, test } from 'vitest';
+import type { TurnCut } from '../contract/provenance.ts';
+import { openProject, revisionOf, textsOf, treeOf } from '../fixtures/revisions.ts';
 import type { OpsEntry } from '../records/operation-log.ts';
-import { undoable } from './undo.ts';
+import { planUndo, undoable } from './undo.ts';
+
+const entry = (to: string, fields: Partial<OpsEntry> = {}): OpsEntry => ({
+  v: 1,
+  ref: 'refs/heads/main',
+  to,
+  kind: 'save',
+  actor: 'ada',
+  at: 1,
+  ...fields,
+});
 
 test('only changes that still hold can be taken back, the latest first', () => {
-  const entry = (to: string, fields: Partial<OpsEntry> = {}): OpsEntry => ({
-    v: 1,
-    ref: 'refs/heads/main',
-    to,
-    kind: 'save',
-    actor: 'ada',
-    at: 1,
-    ...fields,
-  });
   const entries = [
     entry('moved', { kind: 'move' }),
     entry('a'),
@@ -23,4 +26,50 @@ test('only changes that still hold can be taken back, the latest first', () => {
     entry('redo c', { kind: 'restore', undoes: 'undo c' }),
   ];
   expect(undoable(entries, 'refs/heads/main').map(({ to }) => to)).toEqual(['c', 'a']);
+});
+
+test.each<[what: string, cuts: [turnId: string, turnCut: TurnCut][], left: string]>([
+  [
+    'all that an agent did before and after a question',
+    [
+      ['a', 'base'],
+      ['a', 'result'],
+      ['a', 'result'],
+    ],
+    '1',
+  ],
+  [
+    'one of two wishes',
+    [
+      ['a', 'result'],
+      ['b', 'result'],
+    ],
+    '1',
+  ],
+  [
+    'what came after a change of the person',
+    [
+      ['a', 'result'],
+      ['a', 'base'],
+      ['a', 'result'],
+    ],
+    '2',
+  ],
+])('an undo takes back %s', async (_what, cuts, left) => {
+  const { folder: root, port } = openProject();
+  await port.initStore();
+  const entries: OpsEntry[] = [];
+  let head: string | undefined;
+  for (const [at, [turnId, turnCut]] of cuts.entries()) {
+    const revision = revisionOf(treeOf({ part: `${at + 1}` }), head === undefined ? [] : [head]);
+    const provenance = { ...revision.provenance, turnId, turnCut };
+    const { commitId } = await port.writeRevision({ ...revision, provenance });
+    await port.updateRef({ name: 'main', expectedHead: head, head: commitId });
+    entries.push(entry(commitId, { ...(head !== undefined && { from: head }), kind: 'turn' }));
+    head = commitId;
+  }
+  const options = { port, operations: { entries: async () => entries }, mergeOptions: {} };
+  const place = { id: 'live', projectId: 'p', root, kind: 'live', branch: 'main' } as const;
+  const { changes } = await planUndo(options, { ...place, baseRevisionId: head! });
+  expect(textsOf(treeOf({}).with(changes))).toEqual({ part: left });
 });

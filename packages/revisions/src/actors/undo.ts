@@ -2,7 +2,8 @@
 
 import { codeOf, CodedError } from '@zorlen/core';
 import type { RevisionRow } from '../contract/history.ts';
-import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { CheckoutPlace, RevisionPort, RevisionRecord } from '../contract/port.ts';
+import type { RevisionProvenance } from '../contract/provenance.ts';
 import type { TreeItem } from '../contract/tree.ts';
 import { changesBetween } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
@@ -54,10 +55,11 @@ export async function planUndo(
     // The branch may have been moved elsewhere since.
     const distance = await port.divergence({ head, base: to }).catch(() => undefined);
     if (distance?.behind !== 0) continue;
+    const before = await beforeTurn(port, to, from);
     // The state before the change, as if somebody had gone on from the change to there.
     const merge = await mergeRevisions(
       port,
-      { base: to, ours: head, theirs: from },
+      { base: to, ours: head, theirs: before },
       mergeOptions,
     ).catch(ignoreMissing);
     if (!merge) continue;
@@ -73,6 +75,29 @@ export async function planUndo(
     return { revisionId: to, row, head, changes: undone };
   }
   throw new UndoRefusal('NOTHING_TO_UNDO', 'Nothing you did on this branch is left to undo.');
+}
+
+/** An agent that had to ask something has several revisions for one wish, and whoever takes it back means them all. */
+async function beforeTurn(
+  port: Pick<RevisionPort, 'readRevision'>,
+  to: string,
+  from: string | undefined,
+): Promise<string | undefined> {
+  const turnId = turnOf(await port.readRevision(to));
+  if (turnId === undefined) return from;
+  let before = from;
+  while (before !== undefined) {
+    const revision = await port.readRevision(before);
+    if (turnOf(revision) !== turnId) break;
+    before = revision?.parents[0];
+  }
+  return before;
+}
+
+/** The turn whose work the revision has. What the person had changed before the turn is their own. */
+function turnOf(revision: RevisionRecord | undefined): string | undefined {
+  const { turnId, turnCut } = (revision?.provenance ?? {}) as Partial<RevisionProvenance>;
+  return turnCut === 'result' ? turnId : undefined;
 }
 
 /** What a merge changes in the files of the head to take something back. Fails where others have changed the same lines since. */
