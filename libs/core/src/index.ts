@@ -19,6 +19,7 @@ export {
   stableErrorCode,
   unreachableError,
 } from './errors.ts';
+export { copySingleFont } from './font-files.ts';
 export { matchesGlob } from './globs.ts';
 export { randomUuid } from './ids.ts';
 export {
