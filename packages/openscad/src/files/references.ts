@@ -5,7 +5,7 @@ import { Tokenizer } from '../language/tokens.ts';
 const dataFile = /\.(?:stl|3mf|off|obj|svg|dxf|png|dat|txt|csv)$/i;
 
 /** What `use` takes besides sources. */
-export const fontFile = /\.(?:ttf|otf)$/i;
+export const fontFile = /\.(?:ttf|otf|ttc)$/i;
 
 export interface References {
   /** Of files in the language, by `include` and `use`. */

@@ -20,26 +20,15 @@ export function sizeOf(request: GivenArguments): number {
 }
 
 export function readTextLayout(request: GivenArguments): Omit<TextLayout, 'steps'> {
-  // Fonts have letters with their accents, but a text from a Mac may have the accents behind the letters.
-  const text = (textAt(request, 'text') ?? '').normalize('NFC');
   return {
-    text,
+    // Fonts have letters with their accents, but a text from a Mac may have the accents behind the letters.
+    text: (textAt(request, 'text') ?? '').normalize('NFC'),
     size: sizeOf(request),
     spacing: numberAt(request, 'spacing') ?? 1,
-    direction: textAt(request, 'direction') || directionOf(text),
+    direction: textAt(request, 'direction') ?? '',
     horizontal: textAt(request, 'halign') ?? '',
     vertical: textAt(request, 'valign') ?? '',
   };
-}
-
-const scriptsFromRight = ['Hebrew', 'Arabic', 'Syriac', 'Thaana', 'Nko', 'Adlam'].map(
-  (script) => new RegExp(`^\\p{Script=${script}}+$`, 'u'),
-);
-
-/** A text in several scripts is written from the left, as in OpenSCAD. */
-function directionOf(text: string): 'ltr' | 'rtl' {
-  const letters = text.replaceAll(/[\p{Script=Common}\p{Script=Inherited}]/gu, '');
-  return scriptsFromRight.some((script) => script.test(letters)) ? 'rtl' : 'ltr';
 }
 
 /** People would wonder at the empty boxes that stand for characters without a letter. */

@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import { copySingleFont } from '@zorlen/core';
 import type { Point2 } from '../geometry/kernel.ts';
 
 /** What is used of the font library. Lengths are in units of the font, of which an em has `unitsPerEm`. */
@@ -43,12 +44,12 @@ interface FontLibrary {
 
 let library: FontLibrary | undefined;
 
-/** Takes a TTF or OTF file. */
+/** Takes a TTF, OTF or TTC file. */
 export function parseFont(file: Uint8Array): Font {
   // Loaded at once: models may measure texts while they run.
   library ??= createRequire(import.meta.url)('opentype.js') as FontLibrary;
   // Reads glyphs when they are needed, which takes a quarter of the time.
-  return library.parse(Uint8Array.from(file).buffer, { lowMemory: true });
+  return library.parse(copySingleFont(file), { lowMemory: true });
 }
 
 export function nameOf({ names }: Font, ...kinds: readonly FontName[]): string | undefined {

@@ -1,3 +1,4 @@
+import { piecesFromLeft } from '@zorlen/core/letter-order';
 import { curvePoints } from '../geometry/curves.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import type { FoundFont } from './font-book.ts';
@@ -62,7 +63,7 @@ export function drawText(font: FoundFont, layout: TextLayout): Path[] {
 function lineUpLetters(font: Font, layout: TextLayout): LaidOutText {
   const { text, size, spacing, direction, horizontal, vertical, steps } = layout;
   const em = emOf(size);
-  const ordered = direction === 'rtl' ? glyphsFromRight(font, text) : font.stringToGlyphs(text);
+  const ordered = orderedGlyphs(font, text, direction);
   const paths: Path[] = [];
   let width = 0;
   for (const [index, glyph] of ordered.entries()) {
@@ -77,18 +78,11 @@ function lineUpLetters(font: Font, layout: TextLayout): LaidOutText {
   return { paths, ascent, descent, advance: [width, 0], offset: [x, y] };
 }
 
-const brackets = '()[]{}<>«»‹›';
-
-/** From left to right as they are seen. Brackets turn round, and accents stay behind their letters. */
-function glyphsFromRight(font: Font, text: string): Glyph[] {
-  const turned = text.replaceAll(/[()[\]{}<>«»‹›]/g, (one) => brackets[brackets.indexOf(one) ^ 1]!);
-  const letters: Glyph[][] = [];
-  for (const glyph of font.stringToGlyphs(turned)) {
-    const isAccent = glyph.advanceWidth === 0 && letters.length > 0;
-    if (isAccent) letters.at(-1)!.push(glyph);
-    else letters.push([glyph]);
-  }
-  return letters.toReversed().flat();
+/** From left to right as they are seen. Letters that a model has put in order by itself stay so with "ltr". */
+function orderedGlyphs(font: Font, text: string, direction: string): readonly Glyph[] {
+  const isOrdered = direction !== '' && direction !== 'rtl';
+  const pieces = isOrdered ? [text] : piecesFromLeft(text, direction || undefined);
+  return pieces.flatMap((piece) => font.stringToGlyphs(piece));
 }
 
 /** Each letter stands in the middle of a line of its own. */
@@ -97,7 +91,8 @@ function stackLetters(found: FoundFont, layout: TextLayout): LaidOutText {
   const font = found.read();
   const em = emOf(size);
   const line = found.lineHeight * em;
-  const glyphs = font.stringToGlyphs(text);
+  const characters = text.match(/[^]\p{Variation_Selector}?/gu) ?? [];
+  const glyphs = characters.flatMap((one) => font.stringToGlyphs(one)); // together, it would join some, and turn Arabic
   const ordered = direction === 'btt' ? glyphs.toReversed() : glyphs;
   const letters = ordered.map((glyph) => pathsOf(glyph, em, steps));
   const ranges = letters.map((letter) => rangeOf(letter, 1));

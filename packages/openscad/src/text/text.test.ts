@@ -76,14 +76,40 @@ test.each([
   expect(diagnostics.some(({ message }) => message.includes("isn't there"))).toBe(isTold);
 });
 
-test('Hebrew begins at the right unless other letters stand beside it, and accents join letters', async () => {
-  const drawn = async (text: string, direction = '') => {
-    const { bytes } = await renderModel(`text("${text}", direction = "${direction}");`);
-    return bytes;
+/** Has the shapes of Latin letters for Hebrew ones, and for each form of two Arabic ones. */
+const forms = new Uint8Array(readFileSync(new URL('fixtures/forms.ttf', import.meta.url)));
+
+test.for([
+  ['דנ (12)', '', '(12) KJ'],
+  ['AB דנ', '', 'AB KJ'],
+  ['AB דנ', 'rtl', 'KJ AB'],
+  ['AB (12)', 'rtl', '(21) BA'],
+  ['דנ', 'ltr', 'JK'],
+  ['منم 12 نم؟', '', '?DF 12 DGB'],
+  ['AB 12 من', '', 'AB 12 HB'],
+  ['من', 'ttb', 'AE'],
+] as const)('%s reads as it was typed (direction "%s")', async ([text, direction, seen]) => {
+  const drawn = async (line: string, way: string) => {
+    const source = `use <forms.ttf>\ntext("${line}", font = "Forms", direction = "${way}");`;
+    return renderModel(source, { binaryFiles: new Map([['forms.ttf', forms]]) });
   };
-  const plain = (text: string) => drawn(text, 'ltr');
-  expect(await drawn('שלום (12)')).toEqual(await plain('(21) םולש'));
-  expect(await drawn('שלום Anna')).toEqual(await plain('שלום Anna'));
-  expect(await drawn('שלום', 'ltr')).not.toEqual(await drawn('שלום'));
-  expect(await drawn('Zoe\u0308')).toEqual(await plain('Zo\u00EB'));
+  const { bytes, diagnostics } = await drawn(text, direction);
+  expect(diagnostics).toEqual([]);
+  expect(bytes).toEqual((await drawn(seen, direction === 'ttb' ? direction : 'ltr')).bytes);
+});
+
+test('accents join their letters', async () => {
+  const [typed, composed] = ['Zoe\u0308', 'Zo\u00EB'].map((text) =>
+    renderModel(`text("${text}");`),
+  );
+  expect((await typed!).bytes).toEqual((await composed!).bytes);
+});
+
+test('a model writes with the first font of a collection', async () => {
+  const file = new URL('../../../kestrelio/src/text/fixtures/two.ttc', import.meta.url);
+  const { diagnostics, area } = await renderModel('use <two.ttc>\ntext("O", font = "First");', {
+    binaryFiles: new Map([['two.ttc', new Uint8Array(readFileSync(file))]]),
+  });
+  expect(diagnostics).toEqual([]);
+  expect(area).toBeGreaterThan(0);
 });
