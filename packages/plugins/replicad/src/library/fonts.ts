@@ -1,15 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { messageOf, sha256Hex } from '@zorlen/core';
+import { copySingleFont, messageOf, sha256Hex } from '@zorlen/core';
 import type { Blueprints } from 'replicad';
-import { drawLetters, type TextPlacement } from './letters.ts';
+import { drawLetters, LOAD_IT, type TextPlacement } from './letters.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
 
 type TextConfig = TextPlacement & { readonly fontFamily?: string | undefined };
 type PlaneConfig = NonNullable<Parameters<ReplicadLibrary['sketchText']>[2]>;
-
-const HINT =
-  'Put one into the project, import it, as in "import font from \'./font.ttf\'", and call "await loadFont(font)".';
 
 /** That of the library's own workbench, so that texts have the same size as there. Its licence lies beside this file. */
 const workbenchFont = 'typeface-hk-grotesk/files/HKGrotesk-Regular.woff';
@@ -59,11 +56,11 @@ export function createFontFunctions(library: ReplicadLibrary) {
       const source = isAddress ? file : sha256Hex(file);
       try {
         if (!library.getFont(source) || (isAddress && force)) {
-          await library.loadFont(isAddress ? file : file.buffer, source, true);
+          await library.loadFont(isAddress ? file : copySingleFont(file), source, true);
         }
       } catch (error) {
         const place = isAddress ? ` from "${file}"` : '';
-        throw new Error(`No font can be read${place}: ${messageOf(error)}. ${HINT}`, {
+        throw new Error(`No font can be read${place}: ${messageOf(error)}. Put one ${LOAD_IT}`, {
           cause: error,
         });
       }

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
 import { Drawing, type Shape3D } from 'replicad';
 import { expect, test, vi } from 'vitest';
@@ -25,6 +26,7 @@ function createFont(outlines: readonly (readonly Corner[])[]) {
   return {
     unitsPerEm: 1000,
     getPath: vi.fn((_text: string) => ({ commands })),
+    getAdvanceWidth: () => 0,
     charToGlyphIndex: (letter: string) => (letter === '?' ? 0 : 1),
   };
 }
@@ -68,14 +70,34 @@ test.for<[string, Corner[][], number, number]>([
   expect(measured.outlines).toBe(count);
 });
 
-test('accents stand on their letters, and Hebrew runs from the right', () => {
+test('accents stand on their letters', () => {
   const font = createFont([square(0, 0, 4)]);
-  for (const text of ['Zoe\u0308', 'אבג (12)', 'Dan דן']) drawLetters(library, font, text);
-  expect(font.getPath.mock.calls.map(([text]) => text)).toEqual(['Zo\u00eb', '(12) גבא', 'Dan דן']);
+  drawLetters(library, font, 'Zoe\u0308');
+  expect(font.getPath.mock.calls.map(([text]) => text)).toEqual(['Zo\u00eb']);
 });
 
-test('a letter that the font lacks is told once', () => {
+test.for<[text: string, seen: string]>([
+  ['דנ (12)', '(12) KJ'],
+  ['AB דנ', 'AB KJ'],
+  ['منم 12 نم؟', '?DF 12 DGB'],
+  ['AB 12 من', 'AB 12 HB'],
+])('%s reads as it was typed', async ([text, seen]) => {
+  // Has the shapes of Latin letters for Hebrew ones, and for each form of two Arabic ones.
+  const file = '../../../../openscad/src/text/fixtures/forms.ttf';
+  const font = await library.loadFont(readFileSync(new URL(file, import.meta.url)) as never);
+  const written = (line: string) =>
+    new Drawing(drawLetters(library, font, line, { fontSize: 1000 })).serialize();
+  expect(written(text)).toBe(written(seen));
+});
+
+test('what a font lacks is told once, with the way out, and marks without looks are no letters', () => {
   using warn = vi.spyOn(console, 'warn').mockReturnValue();
-  drawLetters(library, createFont([square(0, 0, 4)]), 'a??');
-  expect(warn.mock.calls).toEqual([[expect.stringContaining('no "?"')]]);
+  const font = {
+    ...createFont([square(0, 0, 4)]),
+    charToGlyphIndex: (one: string) => +(one === 'a'),
+  };
+  drawLetters(library, font, 'a??\u200f');
+  expect(warn.mock.calls).toEqual([
+    [expect.stringMatching(/no "\?"\. Put one that has them into the project, import it/)],
+  ]);
 });

@@ -1,3 +1,4 @@
+import { piecesFromLeft } from '@zorlen/core/letter-order';
 import { quotedCharacters } from '@zorlen/core/quoted-text';
 import type { Blueprint, Blueprints, Point2D } from 'replicad';
 import { toGroup } from './drawings/areas.ts';
@@ -6,6 +7,10 @@ import type { ReplicadLibrary } from './replicad-library.ts';
 
 type Font = NonNullable<ReturnType<ReplicadLibrary['getFont']>>;
 type PathCommand = ReturnType<Font['getPath']>['commands'][number];
+
+/** How messages go on that say to put a font somewhere. */
+export const LOAD_IT =
+  'into the project, import it, as in "import font from \'./font.ttf\'", and call "await loadFont(font)".';
 
 export interface TextPlacement {
   readonly startX?: number | undefined;
@@ -24,40 +29,29 @@ export function drawLetters(
   { startX = 0, startY = 0, fontSize = 16 }: TextPlacement = {},
 ): Blueprints {
   const composed = text.normalize('NFC'); // accents that are letters of their own would stand behind theirs
-  const missing = new Set(composed)
+  const missing = new Set(composed.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, ''))
     .values()
     .filter((letter) => font.charToGlyphIndex(letter) === 0);
   const unknown = [...missing].join('');
   if (unknown) {
-    console.warn(
-      `The font has no ${quotedCharacters(unknown)}, and draws what it has for unknown letters.`,
-    );
+    console.warn(`The font has no ${quotedCharacters(unknown)}. Put one that has them ${LOAD_IT}`);
   }
   // Models rely on it that "startX" moves a text to the left, as the library has it.
-  const { commands } = font.getPath(inReadingOrder(composed), -startX, -startY, fontSize);
+  const commands = commandsOf(font, composed, -startX, -startY, fontSize);
   return toGroup(library, fillOutlines(library, [...drawOutlines(library, commands)]));
 }
 
-const brackets = '()[]{}<>«»';
-
-/**
- * Fonts are written from the left. What begins in Hebrew is turned round, also its brackets, but for words and numbers of
- * others.
- */
-function inReadingOrder(text: string): string {
-  if (!/^\P{L}*\p{Script=Hebrew}/u.test(text)) return text;
-  const others =
-    /[[\p{L}\p{N}]--\p{Script=Hebrew}]+(?:\P{L}*[[\p{L}\p{N}]--\p{Script=Hebrew}]+)*|[^]/gv;
-  const turned = (text.match(others) ?? []).toReversed().map((piece) => {
-    const place = brackets.indexOf(piece);
-    return place < 0 ? piece : brackets[place ^ 1];
-  });
-  return turned.join('');
+/** The font library draws a text in one piece, and would move what stands between two words of Arabic. */
+function* commandsOf(font: Font, text: string, x: number, y: number, size: number) {
+  for (const piece of piecesFromLeft(text)) {
+    yield* font.getPath(piece, x, y, size).commands;
+    x += font.getAdvanceWidth(piece, size);
+  }
 }
 
 function* drawOutlines(
   { BlueprintSketcher }: ReplicadLibrary,
-  commands: readonly PathCommand[],
+  commands: Iterable<PathCommand>,
 ): Generator<Blueprint> {
   let pen = new BlueprintSketcher();
   let isEmpty = true;

@@ -308,6 +308,8 @@ test('a text is in the font of the workbench until the model has loaded another'
   expect(thin.width).toBe(1);
   expect((await write('thin.ttf')).font).toBe(thin.font); // by which texts are known
   expect((await write('wide.ttf')).width).toBe(3);
+  const collection = '../../../../../kestrelio/src/text/fixtures/two.ttc';
+  expect((await write(collection)).font.charToGlyphIndex('O')).toBe(3);
   expect(library.getFont('bold')).toBeUndefined();
   const warn = vi.spyOn(console, 'warn').mockReturnValueOnce();
   expect(heightOf('bold')).toBe(heightOf());

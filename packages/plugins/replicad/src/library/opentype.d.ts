@@ -8,6 +8,7 @@ export interface Font {
     y: number,
     size: number,
   ): { readonly commands: readonly PathCommand[] };
+  getAdvanceWidth(text: string, size: number): number;
   /** Gives 0 for letters that the font doesn't have. */
   charToGlyphIndex(letter: string): number;
 }
