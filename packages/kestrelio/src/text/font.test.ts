@@ -10,8 +10,10 @@ import { _Writer } from './table-writer.ts';
 import { _base128 } from './woff2.ts';
 
 const fixture = (name: string) => fileURLToPath(new URL(`fixtures/${name}`, import.meta.url));
-const woff = readFileSync(DEFAULT_FONT);
-const woff2 = readFileSync(`${DEFAULT_FONT}2`);
+const [woff, woff2] = ['woff', 'woff2'].map((format) => {
+  const file = `@fontsource/open-sans/files/open-sans-latin-400-normal.${format}`;
+  return readFileSync(fileURLToPath(import.meta.resolve(file)));
+}) as [Buffer, Buffer];
 
 const glyphsOf = (font: Font, text: string) =>
   Array.from(text, (character) => {

@@ -12,9 +12,9 @@ import type { Contour } from './outline.ts';
 import { TableView } from './table-view.ts';
 import { type OutlineReader, truetypeOutlines } from './truetype.ts';
 
-/** Open Sans, with the characters of western European languages. */
+/** Open Sans, with Latin, Greek, Cyrillic and Hebrew letters. */
 export const DEFAULT_FONT: string = fileURLToPath(
-  import.meta.resolve('@fontsource/open-sans/files/open-sans-latin-400-normal.woff'),
+  import.meta.resolve('@expo-google-fonts/open-sans/400Regular/OpenSans_400Regular.ttf'),
 );
 
 /** The file's bytes, or its path. */

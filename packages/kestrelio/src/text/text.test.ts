@@ -15,6 +15,7 @@ import {
   type TextOptions,
   Wire,
 } from '../index.ts';
+import { _layout } from './text.ts';
 
 /** Capitals of 700 units: H and O move together by 50, and O and H by 60, of which the O moves 20. */
 const drawn = loadFont(readFileSync(new URL('fixtures/drawn.otf', import.meta.url)));
@@ -48,6 +49,27 @@ test.for<[string, string, TextOptions, number[]]>([
   ['with kerning that moves letters', 'OH', { align: null }, [0.3, 0, 13.9, 7]],
 ])('aligns and spaces text %s', ([, text, options, box]) => {
   expectBox(write(text, options), box);
+});
+
+test('writes Hebrew from the right, and numbers and other letters in it from the left', () => {
+  // Has the shapes of Latin letters for Hebrew ones.
+  const file = new URL('../../../openscad/src/text/fixtures/forms.ttf', import.meta.url);
+  const font = loadFont(readFileSync(file));
+  for (const [text, seen] of [
+    ['דנ (12)', '(12) KJ'],
+    ['AB דנ', 'AB KJ'],
+  ] as const) {
+    expect(_layout(font, text, 1, 0, true)).toEqual(_layout(font, seen, 1, 0, true));
+  }
+});
+
+test('writes accents, Greek, Ukrainian and Hebrew without a font of the project', () => {
+  const warn = vi.fn<(message: string) => void>();
+  setWarningHandler(warn);
+  onTestFinished(() => setWarningHandler(console.warn));
+  for (const text of ['Çocuk İğne ş', 'Παιδικά βιβλία', 'Дитячі книги', '\u200fכתב']) Text(text);
+  expect(warn).not.toHaveBeenCalled();
+  expect(Text('Zoe\u0308').bbox().size.x).toBe(Text('Zo\u00eb').bbox().size.x);
 });
 
 test('writes along a path', () => {

@@ -1,3 +1,4 @@
+import { lettersFromLeft } from '@zorlen/core/letter-order';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
@@ -66,11 +67,12 @@ export function Text(text: string, size = 10, options?: TextOptions | null): Ske
   _finite('Text', { letterSpacing, lineSpacing });
   const [ax, ay] = _alignments(_align(options));
   const font = source instanceof Font ? source : loadFont(source);
-  warnOfMissing(font, text);
+  const composed = text.normalize('NFC'); // accents that are letters of their own would stand beside theirs
+  warnOfMissing(font, composed);
 
   return scope(() => {
     const scale = size / font.capHeight;
-    const lines = text.split(/\r\n|\r|\n/);
+    const lines = composed.split(/\r\n|\r|\n/);
     const laidLines = lines.map((line) => _layout(font, line, scale, letterSpacing, kerning));
     const placed =
       path === undefined || path === null
@@ -96,7 +98,7 @@ function _alignments(align: AlignSetting | undefined): Alignments {
 
 function warnOfMissing(font: Font, text: string): void {
   const missing = [...new Set(text)].filter(
-    (character) => !/\s/u.test(character) && font.glyphIndex(character) === 0,
+    (character) => !/[\s\p{Bidi_Control}]/u.test(character) && font.glyphIndex(character) === 0,
   );
   if (missing.length === 0) return;
   const name = font.name ?? 'the font';
@@ -116,7 +118,7 @@ export function _layout(
   letterSpacing: number,
   kerning: boolean,
 ): LaidLine {
-  const glyphs = Array.from(line, (character) => glyphOf(font, character));
+  const glyphs = Array.from(lettersFromLeft(line), (character) => glyphOf(font, character));
   const advances = glyphs.map((glyph) => font.advance(glyph));
   const placements = glyphs.map(() => 0);
   const pairs = kerning ? glyphs.length - 1 : 0;
