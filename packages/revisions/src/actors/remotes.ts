@@ -12,8 +12,8 @@ import {
 import type { FileSystemProvider } from '@zorlen/types';
 import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
-import type { RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
-import { createBareRepository } from '../git/bare-repository.ts';
+import type { NamedHead, RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
+import { createBareRepository, hasRevisions } from '../git/bare-repository.ts';
 import { isSilence } from '../git/remote-commands.ts';
 import { cloudRemoteName } from '../git/remotes.ts';
 import { hostOf } from '../git/transport-values.ts';
@@ -60,7 +60,7 @@ function hasSecret(address: string): boolean {
 }
 
 export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffects {
-  const { port, workspaceRoot, projectId, cloud, transfers } = options;
+  const { port, projectId, cloud, transfers } = options;
 
   const addressOf = async (
     { kind, url = '', project }: RemoteWish,
@@ -71,10 +71,8 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
         return cloud.registerProject(
           project ?? { id: cloudProjectId, name: await nameOfProject(options) },
         );
-      case 'folder': {
-        const before = (await port.listRemotes()).filter(isBackup);
-        return pathToFileURL(await prepareFolder(url, workspaceRoot, before)).href;
-      }
+      case 'folder':
+        return pathToFileURL(await prepareFolder(url, options)).href;
       case 'git':
         if (hasSecret(url.trim())) {
           const message =
@@ -206,8 +204,7 @@ const isBackup = ({ isConnected, isProposed }: RevisionRemote) => isConnected ||
 /** Returns the repository in the folder, which is made where there is none. Whatever else lies there stays. */
 async function prepareFolder(
   given: string,
-  workspaceRoot: string,
-  before: readonly RevisionRemote[],
+  { port, workspaceRoot }: Pick<RemoteEffectsOptions, 'port' | 'workspaceRoot'>,
 ): Promise<string> {
   const folder = given.startsWith('file:') ? fileURLToPath(given) : given.trim();
   if (!isAbsolute(folder)) {
@@ -226,7 +223,7 @@ async function prepareFolder(
   });
   if (names.includes('HEAD') && names.includes('objects')) return folder;
   const name = `${basename(workspaceRoot)}.git`;
-  refuseSecondBackup(before, names, name);
+  await refuseSecondBackup(port, folder, names, name);
   const own = join(folder, name);
   await mkdir(own, { recursive: true });
   // What an earlier try has left is completed.
@@ -235,18 +232,38 @@ async function prepareFolder(
 }
 
 /** A new backup beside the old one would cut the person off from all others, and say that everything is backed up. */
-function refuseSecondBackup(
-  before: readonly RevisionRemote[],
+async function refuseSecondBackup(
+  port: RemoteEffectsOptions['port'],
+  folder: string,
   names: readonly string[],
   next: string,
-): void {
-  for (const { url, isConnected } of before) {
-    const name = basename(folderAt(url) ?? '');
-    if (name === next || !names.includes(name)) continue;
+): Promise<void> {
+  for (const { name: remote, url, isConnected } of (await port.listRemotes()).filter(isBackup)) {
+    const former = folderAt(url);
+    if (former === undefined) continue;
+    const name = basename(former);
+    const heads = await port.listRefs(`refs/remotes/${remote}`);
+    const kept = names.includes(name) ? [name] : await backupsWith(heads, folder, names);
+    if (kept.length === 0 || kept.includes(next)) continue;
+    const choice = kept.map((one) => `“${one}”`).join(' or ');
     const way = isConnected ? 'Disconnect …' : 'Not there';
-    const message = `This project was kept in “${name}”, and that folder has it. Choose “${name}” itself to go on there. For a new backup, press “${way}” first.`;
+    const message = `That folder has the backup of this project. Choose ${choice} itself to go on there. For a new one, press “${way}” first.`;
     throw new RevisionPortError('INVALID_TRANSPORT', message);
   }
+}
+
+/** Somebody may have renamed the backup. Where a project was copied, that of the copy can have all revisions, too. */
+async function backupsWith(
+  heads: readonly NamedHead[],
+  folder: string,
+  names: readonly string[],
+): Promise<string[]> {
+  const ids = heads.map(({ head }) => head);
+  const found: string[] = [];
+  for (const name of names) {
+    if (name.endsWith('.git') && (await hasRevisions(join(folder, name), ids))) found.push(name);
+  }
+  return found;
 }
 
 /** Undefined for a host. Anything may stand in a project's settings. */

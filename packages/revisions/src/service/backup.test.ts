@@ -144,15 +144,18 @@ test('a backup that only the folder names stays a question until the person answ
 });
 
 test.for([
-  ['the same path', ''],
-  ['another path', '1'],
-])('a backup on a drive with %s gets no second one beside it unasked', async ([, ending]) => {
+  ['on the same drive', '', ''],
+  ['on a drive with another path', '1', ''],
+  ['that somebody has renamed', '', 'rotary-'],
+] as const)('a backup %s gets no second one beside it unasked', async ([, ending, prefix]) => {
   const drive = join(temporaryFolder(), 'drive');
   mkdirSync(drive);
   const { folder, revisions, connect } = await openDevice(createProject({ a: '1' }));
   await connect(drive);
   await revisions.close();
-  const name = `${basename(folder)}.git`;
+  const name = `${prefix}${basename(folder)}.git`;
+  renameSync(join(drive, `${basename(folder)}.git`), join(drive, name));
+  writeFileSync(join(drive, 'notes.git'), '');
   const copy = join(temporaryFolder(), 'called otherwise');
   cpSync(folder, copy, { recursive: true });
   const moved = `${drive}${ending}`;
@@ -164,7 +167,7 @@ test.for([
   device.revisions.send({ type: 'remote', event: wish });
   const error = expect.stringContaining(`Choose “${name}” itself`);
   await eventually(() => expect(device.revisions.status.remote).toMatchObject({ error }));
-  expect(readdirSync(moved)).toEqual([name]);
+  expect(readdirSync(moved).toSorted()).toEqual(['notes.git', name].toSorted());
   await device.connect(join(moved, name));
   await device.revisions.close();
 });
