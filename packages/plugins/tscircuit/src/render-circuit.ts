@@ -47,6 +47,8 @@ export async function renderCircuit(
   }
   correctFootprints(footprinter);
   turnHoles(core.Hole);
+  // The router keeps solved pieces of earlier boards there, and puts them into boards where they don't fit.
+  Object.assign(globalThis, { TSCIRCUIT_AUTOROUTER_IN_MEMORY_CACHE: { isSyncCache: false } });
   const circuit = new core.RootCircuit({
     platform: {
       autorouter: 'auto',
