@@ -36,10 +36,6 @@ export default function Blinker({
           },
         }}
         schWidth={1.4}
-        pinAttributes={{
-          VCC: { requiresPower: true },
-          GND: { requiresGround: true },
-        }}
         connections={{
           VCC: 'net.VCC',
           RESET: 'net.VCC',
@@ -117,7 +113,6 @@ export default function Blinker({
       />
       <led
         name="D1"
-        manufacturerPartNumber="LED-0805"
         color={color}
         footprint="0805"
         pcbX={12}

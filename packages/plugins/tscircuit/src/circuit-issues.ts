@@ -23,7 +23,7 @@ export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
   const issues = circuitJson.flatMap((element) => {
     const { type } = element;
     if (needlessWarnings.has(type)) return [];
-    if (isWrongGuessOfSide(element, circuitJson)) return [];
+    if (isNeedlessOrderNumber(element) || isWrongGuessOfSide(element, circuitJson)) return [];
     const isError = type.endsWith('_error') || 'error_type' in element;
     if (!isError && !type.endsWith('_warning') && !('warning_type' in element)) return [];
     const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;
@@ -37,6 +37,12 @@ export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
     );
   });
   return [...missingFootprintIssues(circuitJson, issues), ...issues];
+}
+
+/** Most parts can be ordered by their value and footprint, but not chips and transistors. */
+function isNeedlessOrderNumber({ type, message }: CircuitElement): boolean {
+  const isMissing = type === 'source_missing_manufacturer_part_number_warning';
+  return isMissing && !/^<(?:chip|mosfet|transistor)\b/.test(String(message));
 }
 
 /**

@@ -228,6 +228,27 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
   expect(isGlb((await draw('board')).content as Uint8Array)).toBe(true);
 });
 
+test('a board without a fault is only told which parts nobody could order', async () => {
+  const { problems } = await evaluate(`() => {
+    const ends = { pin1: 'net.VCC', pin2: 'net.GND' };
+    return (
+      <board width="30mm" height="20mm">
+        <chip name="U1" footprint="soic8" pinLabels={{ pin4: 'GND', pin8: 'VCC' }}
+          connections={{ GND: 'net.GND', VCC: 'net.VCC' }} />
+        <transistor name="Q1" type="npn" footprint="sot23" pcbY={6}
+          connections={{ base: 'net.VCC', emitter: 'net.GND', collector: 'net.VCC' }} />
+        <led name="D1" color="red" footprint="0805" pcbX={8} connections={ends} />
+        <pinheader name="J1" pinCount={2} footprint="pinrow2" pcbX={-10} connections={ends} />
+        <solderjumper name="SJ1" footprint="solderjumper2" pcbX={8} pcbY={6} connections={ends} />
+      </board>
+    );
+  }`);
+  expect(problems).toEqual([
+    expect.stringContaining('<chip name=".U1" /> is missing a manufacturer part number'),
+    expect.stringContaining('<transistor name=".Q1" /> is missing a manufacturer part number'),
+  ]);
+});
+
 test('parts whose footprint is missing are told before what their pins lack', async () => {
   const footprint = 'kicad:Diode_THT/D_DO-35_SOD27_P7.62mm_Horizontal';
   const diode = `<diode name="D1" footprint="${footprint}"`;

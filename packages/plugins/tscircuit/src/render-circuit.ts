@@ -52,6 +52,7 @@ export async function renderCircuit(
   const circuit = new core.RootCircuit({
     platform: {
       autorouter: 'auto',
+      pinSpecificationDrcChecksDisabled: true, // these ask for attributes that change nothing on the board
       footprintLibraryMap: {
         kicad: (name: string) => resolveKicadFootprint(name, online),
         [fileLibrary]: refuseFootprintFile,
@@ -77,7 +78,7 @@ export async function renderCircuit(
   const components = [...componentsOf(circuit)];
   const compiled = allowNetsNamedAsOthers(withAllDigits(circuit.getCircuitJson()), components);
   return {
-    // People read the first warning first, and the compiler has one for each part without an order number.
+    // People read the first warning first, and the compiler's are often about the schematic's looks.
     circuitJson: [
       ...tellPressedKeys(compiled),
       ...warnOfQuantities(components),
