@@ -26,7 +26,7 @@ const asksTwice: Rule = (request) => {
     return { calls: [{ name: 'ask_questions', input }] };
   }
   const input = { command: 'curl example.com', domains: ['example.com'], reason: 'To look.' };
-  return { calls: [{ name: 'shell', input }] };
+  return { thinking: 'I look in the shop.', calls: [{ name: 'shell', input }] };
 };
 
 const replacesPlate: Rule = (request) => {
@@ -129,6 +129,7 @@ test('a person asks, sees what the agent does, and the model follows', async () 
   await say('Find a screw');
   const refusal = `document.querySelector('#chat .approval footer button')`;
   await app.until(refusal);
+  expect(await app.inPage(said)).toContain('I look in the shop.');
   await app.inPage(`${refusal}.focus()`);
   await app.press('#chat .ask', 'Don’t allow');
   await app.until(`document.querySelector('#chat .ask legend')`);

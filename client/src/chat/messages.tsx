@@ -14,7 +14,7 @@ import type { Chat } from './chat.ts';
 import { EndInView } from './end-in-view.ts';
 import { wordsOfEnd } from './failure-words.ts';
 import { laidOver } from './live-answer.ts';
-import { isWebAddress, Markdown } from './markdown.tsx';
+import { isWebAddress, Markdown, plainTextOf } from './markdown.tsx';
 import { SavedTurn } from './saved-turn.tsx';
 import { shownBuilds } from './shown-builds.ts';
 import { Spoken } from './spoken.tsx';
@@ -230,11 +230,19 @@ function Answer({ blocks, chat, workspace, isRunning, builds }: AnswerProps) {
   );
 }
 
+/** In characters: more than three lines hold. All of a long thought would take long to draw anew with each word. */
+const BEGINNING = 300;
+
+/** Some models say only there what they are about to do. */
 function Thought({ text }: { readonly text: string }) {
+  const whole = text.trim();
   return (
     <details class="thought">
-      <summary>Thoughts</summary>
-      <p>{text.trim()}</p>
+      <summary>
+        <span class="beginning">{plainTextOf(whole.slice(0, BEGINNING))}</span>
+        <span class="name">Thoughts</span>
+      </summary>
+      <p>{whole}</p>
     </details>
   );
 }
