@@ -81,7 +81,6 @@ export {
   withoutTwins,
   type SurfaceBody,
 } from './mending/bodies.ts';
-export { isMereGuess } from './mending/doubts.ts';
 export { mendSurface } from './mending/mend-surface.ts';
 export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';

@@ -1,4 +1,5 @@
 import { createGroups } from '../groups.ts';
+import { cross, dot, subtract, vectorAt } from '../vectors.ts';
 import { placeOf, type Point, type Surface } from './surface.ts';
 
 /** What a connected part of a surface encloses. */
@@ -6,7 +7,7 @@ export interface SurfaceBody {
   readonly surface: Surface;
   /** The first corner of each. */
   readonly triangles: number[];
-  /** Negative where the faces look inwards. */
+  /** Negative where the faces look inwards. That of open faces is the same wherever they stand. */
   volume: number;
   readonly min: Point;
   readonly max: Point;
@@ -37,15 +38,13 @@ export function bodiesOf(surface: Surface): SurfaceBody[] {
       max: [-Infinity, -Infinity, -Infinity],
     }));
     body.triangles.push(first);
-    const [a, b, c] = [0, 1, 2].map((corner) => {
-      const at = triangles[first + corner]! * 3;
-      return positions.subarray(at, at + 3);
-    });
+    const placeAt = (corner: number) => vectorAt(positions, triangles[corner]!);
+    const [a, b, c] = [placeAt(first), placeAt(first + 1), placeAt(first + 2)];
+    const fromStart = subtract(a, placeAt(body.triangles[0]!));
+    body.volume += dot(fromStart, cross(subtract(b, a), subtract(c, a))) / 6;
     for (let axis = 0; axis < 3; axis += 1) {
-      const [y, z] = [(axis + 1) % 3, (axis + 2) % 3];
-      body.volume += (a![axis]! * (b![y]! * c![z]! - b![z]! * c![y]!)) / 6;
-      body.min[axis] = Math.min(body.min[axis]!, a![axis]!, b![axis]!, c![axis]!);
-      body.max[axis] = Math.max(body.max[axis]!, a![axis]!, b![axis]!, c![axis]!);
+      body.min[axis] = Math.min(body.min[axis]!, a[axis]!, b[axis]!, c[axis]!);
+      body.max[axis] = Math.max(body.max[axis]!, a[axis]!, b[axis]!, c[axis]!);
     }
   }
   return [...bodies.values()];
@@ -147,6 +146,7 @@ function outlineOf({ surface, triangles }: SurfaceBody): number[] {
   return places.toSorted((one, other) => one - other);
 }
 
-function lengthOf({ min, max }: MeasuredBody): number {
+/** The longest side of the box around a body. */
+export function lengthOf({ min, max }: Box): number {
   return Math.max(...max.map((most, axis) => most - min[axis]!));
 }

@@ -64,6 +64,20 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
     [...whole, ...block([-9, -9, -9], [50, 50, 50]).slice(8, 10)],
   ],
   [
+    'a large sheet lies below it that is raised in the middle by a tenth of a millimetre',
+    [
+      ...whole,
+      ...[0, 1, 2, 3].map((side): Triangle => {
+        const [x, y] = [20, 0, -20, 0, 20].slice(side) as [number, number];
+        return [
+          [x, y, -9],
+          [-y, x, -9],
+          [0, 0, -8.9],
+        ];
+      }),
+    ],
+  ],
+  [
     'a corner lies in the middle of an edge',
     [[first[0]!, middle, first[2]!], [middle, first[1]!, first[2]!], ...others],
   ],

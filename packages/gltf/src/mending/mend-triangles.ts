@@ -1,15 +1,14 @@
 import { isEveryEdgePaired } from '../closed-mesh.ts';
 import { weldTriangles } from '../weld.ts';
-import { bodiesOf, surfaceOf, withoutTwins, type SurfaceBody } from './bodies.ts';
-import { isMereGuess, isSurelyRight } from './doubts.ts';
+import { bodiesOf, lengthOf, surfaceOf, withoutTwins, type SurfaceBody } from './bodies.ts';
 import { areaOf, type FilledSurface } from './fill-holes.ts';
 import { mendSurface } from './mend-surface.ts';
 import { openCornersOf } from './open-edges.ts';
 import { withoutRepeats } from './repeated-faces.ts';
-import { sizeOf, type Surface } from './surface.ts';
+import { measureSurface, sizeOf, type Surface } from './surface.ts';
 
 const LEAST_VOLUME = 1e-6; // of a cube as long as the surface: faces without a back enclose nothing
-const ROUNDED = 1e-6; // the share by which a sheet and its back may differ in area, as their corners are rounded
+const THIN = 1e-3; // the share of its length up to which a sheet with a back may be thick on average: scans are rough
 
 export interface MendedTriangles extends Surface {
   /** It has faces in larger holes that somebody should look at. */
@@ -35,8 +34,8 @@ export function mendTriangles(corners: Float32Array): MendedTriangles | undefine
     return single && { ...single, isGuessed: false };
   }
   const filled = mendSurface(surface);
-  const mended = filled && withoutSheets(filled);
-  if (!mended || isMereGuess(mended)) return undefined;
+  if (!filled) return undefined;
+  const mended = withoutSheets(filled);
   const least = LEAST_VOLUME * sizeOf(mended) ** 3;
   if (bodiesOf(mended).every(({ volume }) => Math.abs(volume) <= least)) return undefined;
   return { ...mended, ...withoutTwinBodies(mended), isGuessed: !isSurelyRight(mended) };
@@ -58,8 +57,8 @@ function hasRepeats(surface: Surface): boolean {
 }
 
 /**
- * A flat face beside the part got a back like any hole, but is no solid that could be cut. Its volume wouldn't tell: two equal
- * blocks that touch have none together where one is inside out.
+ * A sheet beside the part, such as the table below a scan, got a back like any hole, but is no solid that could be cut. Its
+ * volume alone wouldn't tell: two equal blocks that touch have none together where one is inside out.
  */
 function withoutSheets(filled: FilledSurface): FilledSurface {
   const { positions, triangles, fillings } = filled;
@@ -69,12 +68,23 @@ function withoutSheets(filled: FilledSurface): FilledSurface {
     const faces = surfaceOf(body).triangles;
     const end = body.triangles.filter((first) => first < firstBack).length * 3;
     const [front, back] = [faces.subarray(0, end), faces.subarray(end)];
-    return areaOf(positions, back) < (1 - ROUNDED) * areaOf(positions, front);
+    const area = areaOf(positions, front);
+    const isThick = Math.abs(body.volume) > THIN * lengthOf(body) * area;
+    return isThick || areaOf(positions, back) < area / 2;
   });
   if (solids.length === bodies.length) return filled;
   const kept = joinBodies(filled, solids);
   const corners = new Set(kept.triangles);
   return { ...kept, fillings: fillings.filter(({ rim }) => corners.has(rim[0]!)) };
+}
+
+const SURELY_FLAT = 0.02; // of the surface: what is larger may be open on purpose
+
+/** Whether the surface lacked so little that nobody needs to look at what closes it. */
+function isSurelyRight({ positions, triangles, fillings }: FilledSurface): boolean {
+  if (fillings.every(({ rim }) => rim.length === 3)) return true;
+  const added = fillings.flatMap((filling) => filling.triangles);
+  return areaOf(positions, added) <= SURELY_FLAT * measureSurface({ positions, triangles }).area;
 }
 
 /** Bodies that are there a second time, a hair beside the first, are left out. */

@@ -435,10 +435,10 @@ test.for<[source: string, triangles: number, volume: number]>([
   },
 );
 
-const [floor, , side, nextSide] = triangles as [number[], number[], number[], number[]];
+const [floor, otherFloor, side, nextSide] = triangles as [number[], number[], number[], number[]];
 const hasHoles = [{ severity: 'warning', message: expect.stringContaining('"a.stl" has holes') }];
 
-test.for<[fault: string, faces: readonly (readonly number[])[], told?: unknown[]]>([
+test.for<[fault: string, faces: readonly (readonly number[])[], told?: unknown[], share?: number]>([
   ['one is missing', triangles.slice(0, -1), hasHoles],
   ['one is there twice', [...triangles, side]],
   ['all have a back', triangles.flatMap((face) => [face, face.toReversed()])],
@@ -448,8 +448,9 @@ test.for<[fault: string, faces: readonly (readonly number[])[], told?: unknown[]
     hasHoles,
   ],
   ['all below are missing', triangles.slice(2), hasHoles],
-  ['most are missing', [side, nextSide], [{ severity: 'error' }]],
-])('a file with faults in its faces can be cut: %s', async ([, faces, told = []]) => {
+  ['most are missing', [side, nextSide], hasHoles, 1 / 2],
+  ['all but a flat one are missing', [floor, otherFloor], [{ severity: 'error' }], 0],
+])('a file with faults in its faces can be cut: %s', async ([, faces, told = [], share = 1]) => {
   const binaryFiles = new Map([['a.stl', stlOf(faces)]]);
   const cut = (part: string) => `difference() { ${part} translate([0, 0, 1]) cube(3); }`;
   const placed = 'translate([5, 5, 0]) import("a.stl", center = true);';
@@ -459,7 +460,7 @@ test.for<[fault: string, faces: readonly (readonly number[])[], told?: unknown[]
     const { volume, diagnostics } = await renderModel(source, { binaryFiles }, engine);
     expect(diagnostics).toMatchObject(told.flatMap((one) => [one, one]));
     // The lower third of a pyramid, and all of another one.
-    expect(volume).toBeCloseTo(diagnostics[0]?.severity === 'error' ? 0 : 4 * (19 / 27) + 4, 4);
+    expect(volume).toBeCloseTo(share * (4 * (19 / 27) + 4), 4);
   }
 });
 

@@ -1,4 +1,4 @@
-import { readGlbJson } from '@zorlen/gltf';
+import { readGlbJson, writeStlCorners } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import {
@@ -6,10 +6,11 @@ import {
   KernelBuildError,
   setAbortContext,
 } from '@zorlen/runtime/kernel-services';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { jscad } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { JscadHandle } from './parts.ts';
+import { read as readFile } from './required-files.ts';
 
 const start = (files: Readonly<Record<string, string>>) => startKernel<JscadHandle>(jscad(), files);
 
@@ -129,6 +130,22 @@ test('each solid of an STL file has its own shape', async () => {
     [0.003, 0.001, 0.002],
     [0.006, 0.001, 0.002],
   ]);
+});
+
+test('each run of a model tells that larger holes of a file were closed', () => {
+  using warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const rim = [4, 0, -4, 0, 4];
+  const tent = [0, 1, 2, 3].flatMap((side) => [
+    [rim[side]!, rim[side + 1]!, 0],
+    [rim[side + 1]!, -rim[side]!, 0],
+    [0, 0, 5],
+  ]);
+  const file = writeStlCorners(tent.flat());
+  for (const run of [1, 2]) {
+    expect(readFile('tent.stl', file)).toMatchObject([{ polygons: { length: 4 + 2 } }]);
+    expect(warn.mock.calls).toHaveLength(run);
+  }
+  expect(warn.mock.lastCall).toEqual([expect.stringContaining('"tent.stl" has holes')]);
 });
 
 test('files may have decimal commas', async () => {

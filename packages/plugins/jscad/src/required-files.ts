@@ -16,15 +16,26 @@ interface Deserializer {
 
 const require = createRequire(import.meta.url); // models can't wait for a reader
 
+interface FileShapes {
+  readonly shapes: unknown;
+  /** Whether their surfaces had larger holes, which were closed. */
+  readonly hadHoles: boolean;
+}
+
 /** The shapes of the files that models had last, since a large mesh takes as long to read as the rest of a model. */
-const known = new WeakMap<Uint8Array, unknown>();
+const known = new WeakMap<Uint8Array, FileShapes>();
 
 /** Gives the shapes in a file of the project, as the library's own `require` does. */
 export function read(path: string, content: string | Uint8Array): unknown {
-  const shapes =
+  const { shapes, hadHoles } =
     typeof content === 'string'
       ? deserialize(path, content)
       : known.getOrInsertComputed(content, () => deserialize(path, content));
+  if (hadHoles) {
+    console.warn(
+      `The surface of "${path}" has holes. They were closed with flat faces: look whether that is right.`,
+    );
+  }
   return copy(shapes);
 }
 
@@ -33,7 +44,7 @@ function copy(shapes: unknown): unknown {
   return Array.isArray(shapes) ? shapes.map(copy) : { ...(shapes as object) };
 }
 
-function deserialize(path: string, content: string | Uint8Array): unknown {
+function deserialize(path: string, content: string | Uint8Array): FileShapes {
   const format = extname(path).slice(1).toLowerCase();
   const reader = newReader(format);
   try {
@@ -43,11 +54,14 @@ function deserialize(path: string, content: string | Uint8Array): unknown {
       format === 'stl'
         ? solidsOf(content).flatMap(readOne)
         : readOne(withoutTraps(format, content));
-    if (!Array.isArray(shapes)) return shapes;
+    if (!Array.isArray(shapes)) return { shapes, hadHoles: false };
     const modeling = require('@jscad/modeling') as Modeling;
-    if (format === 'stl') return settleSolids(modeling, shapes);
+    let hadHoles = false;
+    const settle = (together: readonly unknown[]) =>
+      settleSolids(modeling, together, () => (hadHoles = true));
     // Models take single parts of an assembly, which may touch.
-    return shapes.flatMap((shape) => settleSolids(modeling, [shape]));
+    const settled = format === 'stl' ? settle(shapes) : shapes.flatMap((shape) => settle([shape]));
+    return { shapes: settled, hadHoles };
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }

@@ -1,9 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { loadModeling, type Solid } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
 
 const modeling = await loadModeling();
-const { booleans, geometries, measurements, primitives } = modeling;
+const { booleans, geometries, maths, measurements, primitives } = modeling;
 const { geom3 } = geometries;
 
 const block = (size: [number, number, number], x = 0) =>
@@ -13,7 +13,7 @@ const hollow = geom3.invert(block([10, 10, 10]));
 const post = block([4, 4, 30], 8);
 const inOne = (...solids: Solid[]) => geom3.create(solids.flatMap(geom3.toPolygons));
 
-test.for<[what: string, solids: Solid[], rightOfMiddle: number]>([
+test.for<[what: string, solids: Solid[], rightOfMiddle: number, hasHoles?: boolean]>([
   ['that overlap', [inOne(cube, post)], 4000 + 160],
   ['that overlap, as solids of their own', [cube, post], 4000 + 160],
   ['with a hollow', [inOne(cube, hollow)], 3500],
@@ -21,17 +21,40 @@ test.for<[what: string, solids: Solid[], rightOfMiddle: number]>([
   ['with a hollow, inside out', [geom3.invert(inOne(cube, hollow))], 3500],
   ['that are there twice', [inOne(cube, cube)], 4000],
   ['that lack a triangle', [withoutTriangle(cube)], 4000],
-])('a cut goes through bodies of a file %s', ([, solids, rightOfMiddle]) => {
-  const [solid, ...others] = settleSolids(modeling, solids) as Solid[];
+  ['that lack a side', [withoutSide(cube)], 4000, true],
+])('a cut goes through bodies of a file %s', ([, solids, rightOfMiddle, hasHoles = false]) => {
+  const tellOfHoles = vi.fn();
+  const [solid, ...others] = settleSolids(modeling, solids, tellOfHoles) as Solid[];
   expect(others).toEqual([]);
+  expect(tellOfHoles).toHaveBeenCalledTimes(hasHoles ? 1 : 0);
+  expect(solid!.polygons.map(geometries.poly3.measureArea)).not.toContain(0);
   const right = booleans.subtract(solid!, block([40, 40, 40], -20));
   expect(measurements.measureVolume(right)).toBeCloseTo(rightOfMiddle, 2);
 });
 
 test('sound solids stay as they are', () => {
   const solids = [cube, block([4, 4, 4], 30)];
-  expect(settleSolids(modeling, solids)).toEqual(solids);
+  expect(settleSolids(modeling, solids, expect.unreachable)).toEqual(solids);
 });
+
+/** Around the hole, there is another corner in the middle of each edge. */
+function withoutSide(solid: Solid): Solid {
+  const [, ...others] = geom3.toPolygons(solid);
+  const between = (from: Vec3, to: Vec3) => maths.vec3.lerp([0, 0, 0], from, to, 0.5);
+  const triangles = others.flatMap(({ vertices }) => {
+    const center = between(vertices[0]!, vertices[2]!);
+    return vertices.flatMap((from, at) => {
+      const to = vertices[(at + 1) % vertices.length]!;
+      return [
+        [center, from, between(from, to)],
+        [center, between(from, to), to],
+      ];
+    });
+  });
+  return geom3.create(triangles.map((corners) => geometries.poly3.create(corners)));
+}
+
+type Vec3 = Solid['polygons'][number]['vertices'][number];
 
 function withoutTriangle(solid: Solid): Solid {
   const [first, ...others] = geom3.toPolygons(solid);

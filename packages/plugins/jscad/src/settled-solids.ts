@@ -15,14 +15,16 @@ import type { Modeling, Solid } from './modeling.ts';
  * cuts bodies that overlap wrongly. Sound solids stay what they are, but are turned outwards: the reader of STL files turns
  * them inside out where their triangles have no normals, which many programs leave out.
  */
-export function settleSolids(modeling: Modeling, shapes: readonly unknown[]): unknown[] {
+export function settleSolids(
+  modeling: Modeling,
+  shapes: readonly unknown[],
+  tellOfHoles: () => void,
+): unknown[] {
   const { geom3 } = modeling.geometries;
   if (!shapes.every((shape): shape is Solid => geom3.isA(shape))) return [...shapes];
   const corners = shapes.map((shape) => cornersOf(geom3.toPolygons(shape)));
-  const mended = corners.map((one) => {
-    const surface = mendTriangles(one);
-    return surface?.isGuessed ? undefined : surface; // nobody would be told of it
-  });
+  const mended = corners.map(mendTriangles);
+  if (mended.some((surface) => surface?.isGuessed)) tellOfHoles();
   const all = corners.flatMap((positions, shape) => {
     const surface = mended[shape] ?? weldCorners(positions);
     return bodiesOf(surface).map((body): Body => ({ ...body, shape }));
@@ -71,7 +73,7 @@ function takeParts({ geometries }: Modeling, bodies: readonly Body[]): Part[] {
   const filled = bodies.filter((body) => !hollows.has(body));
   return filled.map((body) => {
     const own = [...hollows].filter(([, owner]) => owner === body).map(([hollow]) => hollow);
-    const polygons = [body, ...own].flatMap(({ surface, triangles, volume }, at) => {
+    const faces = [body, ...own].flatMap(({ surface, triangles, volume }, at) => {
       const isTurned = volume < 0 === (at === 0);
       return triangles.map((first) => {
         const corners = [...surface.triangles.subarray(first, first + 3)];
@@ -81,6 +83,8 @@ function takeParts({ geometries }: Modeling, bodies: readonly Body[]): Part[] {
         return geometries.poly3.create(isTurned ? points.toReversed() : points);
       });
     });
+    // Where corners around a hole lie in line, some of the triangles that close it are mere lines.
+    const polygons = faces.filter((face) => geometries.poly3.measureArea(face) > 0);
     const volume = Math.abs(body.volume) - own.reduce((sum, one) => sum + Math.abs(one.volume), 0);
     return { ...body, volume, solid: geometries.geom3.create(polygons) };
   });
