@@ -96,7 +96,7 @@ export class OpenScadEngine {
     const bytes =
       bodies.length + marked.length === 0
         ? createEmptyGlb()
-        : writeModelGlb(bodies, { includeEdges, isClosed: !is2d, marked, lineOf });
+        : writeModelGlb(bodies, { includeEdges, marked, lineOf });
     return { bytes, is2d, ...measures, ...told };
   }
 
@@ -316,10 +316,13 @@ function withLooseFaces({ is2d, bodies, measures }: BuiltModel, faces: LooseFace
   const { area, volume } = measureSurface(faces);
   return {
     is2d,
-    bodies: [...bodies, { owner: undefined, surfaces: [{ origin, positions, indices }] }],
+    bodies: [
+      ...bodies,
+      { owner: undefined, surfaces: [{ origin, positions, indices }], isOpen: true },
+    ],
     measures: {
       area: measures.area + area,
-      volume: measures.volume + volume,
+      volume: measures.volume + Math.abs(volume),
       triangleCount: measures.triangleCount + indices.length / 3,
       vertexCount: measures.vertexCount + positions.length / 3,
     },

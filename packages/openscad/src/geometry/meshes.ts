@@ -144,14 +144,19 @@ export function createTriangleMesh(
     solid.delete();
     return createTriangleMesh(kernel, front);
   }
-  const joined = { positions, triangles: joinedTriangles(mesh) };
+  // Only what encloses a solid has an outside: open faces stay as the file has them.
+  const joined = { positions, triangles: joinedTriangles({ ...mesh, triVerts: triangles }) };
   const mended = turnFacesAlike(joined) ?? fillTinyHoles(joined);
   if (mended) return createTriangleMesh(kernel, mended);
   throw new OpenMeshError(leavesGaps, joined);
 }
 
 /** The triangles with one corner in place of those that the library found to be one. */
-export function joinedTriangles({ triVerts, mergeFromVert, mergeToVert }: Mesh): Uint32Array {
+export function joinedTriangles({
+  triVerts,
+  mergeFromVert,
+  mergeToVert,
+}: Pick<Mesh, 'triVerts' | 'mergeFromVert' | 'mergeToVert'>): Uint32Array {
   const joined = new Map([...(mergeFromVert ?? [])].map((from, at) => [from, mergeToVert![at]!]));
   return triVerts.map((corner) => joined.get(corner) ?? corner);
 }

@@ -1,4 +1,4 @@
-import { writeStlCorners } from '@zorlen/gltf';
+import { readGlbJson, writeStlCorners } from '@zorlen/gltf';
 import { expect, test } from 'vitest';
 import { OpenScadEngine } from '../engine.ts';
 import { boxOf } from '../fixtures/box-of.ts';
@@ -409,9 +409,12 @@ test.for<[drawing: string, reason: string, chosen?: string]>([
   }
 });
 
-function stlOf(faces: readonly (readonly number[])[]): Uint8Array {
+function stlOf(faces: readonly (readonly number[])[], height = 0): Uint8Array {
   const facets = faces.map((face) =>
-    face.map((corner) => `vertex ${corners[corner]!.join(' ')}`).join('\n'),
+    face
+      .map((corner) => corners[corner]!)
+      .map(([x, y, z]) => `vertex ${x} ${y} ${z! + height}`)
+      .join('\n'),
   );
   return new TextEncoder().encode(`solid a\n${facets.join('\n')}`);
 }
@@ -434,6 +437,20 @@ test.for<[source: string, triangles: number, volume: number]>([
     expect(result.volume).toBeCloseTo(volume, 1);
   },
 );
+
+test('a file with a gap has the same faces wherever it stands, and they are seen from both sides', async () => {
+  const binaryFiles = new Map([
+    ['a.stl', openStl],
+    ['far.stl', stlOf(triangles.slice(0, -1), 200)],
+  ]);
+  const near = await renderModel('import("a.stl");', { binaryFiles });
+  const moved = await renderModel('translate([0, 0, -200]) import("far.stl");', { binaryFiles });
+  expect(moved.bytes).toEqual(near.bytes);
+  const marked = await renderModel('%import("a.stl");', { binaryFiles, includeMarked: true });
+  for (const { bytes } of [near, marked]) {
+    expect(readGlbJson(bytes).materials).toMatchObject([{ doubleSided: true }]);
+  }
+});
 
 const [floor, otherFloor, side, nextSide] = triangles as [number[], number[], number[], number[]];
 const hasHoles = [{ severity: 'warning', message: expect.stringContaining('"a.stl" has holes') }];

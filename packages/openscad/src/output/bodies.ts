@@ -8,6 +8,8 @@ export interface Body {
   /** The innermost module that made all of it. */
   readonly owner: Owner | undefined;
   readonly surfaces: readonly Surface[];
+  /** Its faces enclose nothing, and are seen from behind as well. */
+  readonly isOpen?: boolean;
 }
 
 /** Triangles of one origin, in the units and axes of the model. */

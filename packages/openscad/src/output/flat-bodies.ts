@@ -33,7 +33,7 @@ function bodyOf(builder: GeometryBuilder, outline: CrossSection, color: Color | 
   const origin = { name: 'Outline', owner: undefined, color };
   const positions = toPositions(polygons.flat());
   const indices = Uint32Array.from(builder.kernel.triangulate(polygons).flat());
-  return { owner: undefined, surfaces: [{ origin, positions, indices }] };
+  return { owner: undefined, surfaces: [{ origin, positions, indices }], isOpen: true };
 }
 
 /** Letters on a plate are engraved, and the plate is cut out as one piece. */

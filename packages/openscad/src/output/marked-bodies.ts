@@ -35,21 +35,21 @@ export function markedBodies(
   { mark, shape, places }: PlacedMark,
   builder: GeometryBuilder,
 ): Body[] {
-  const { positions, triangles } = builder.freePlaced(() =>
+  const { positions, triangles, isOpen } = builder.freePlaced(() =>
     meshOf(
       places.reduce((geometry, place) => builder.place(geometry, place), builder.build(shape)),
     ),
   );
   if (triangles.length === 0) return [];
   const origin = { ...looks[mark], owner: undefined };
-  return [{ owner: undefined, surfaces: [{ origin, positions, indices: triangles }] }];
+  return [{ owner: undefined, surfaces: [{ origin, positions, indices: triangles }], isOpen }];
 }
 
-function meshOf(geometry: Geometry): TriangleMesh {
+function meshOf(geometry: Geometry): TriangleMesh & Required<Pick<Body, 'isOpen'>> {
   if (geometry.dimension === 2) throw new TypeError('Expected a solid.');
-  if (geometry.open) return geometry.open.mesh;
+  if (geometry.open) return { ...geometry.open.mesh, isOpen: true };
   const { numProp, vertProperties, triVerts } = geometry.solid.getMesh();
   const positions =
     numProp === 3 ? vertProperties : vertProperties.filter((_value, at) => at % numProp < 3);
-  return { positions, triangles: triVerts };
+  return { positions, triangles: triVerts, isOpen: false };
 }

@@ -40,8 +40,6 @@ export interface PrimitiveExtras {
 
 export interface ModelGlbOptions {
   readonly includeEdges: boolean;
-  /** Flat shapes have no inside that could be hidden. */
-  readonly isClosed: boolean;
   /** Go into a second scene, which only those show who know of it. */
   readonly marked?: readonly Body[];
   lineOf(owner: Owner): number;
@@ -132,10 +130,10 @@ function nameOf({ owner, surfaces }: Body, counts: ReadonlyMap<Owner, number>): 
 }
 
 function primitivesOf(
-  { surfaces }: Body,
+  { surfaces, isOpen = false }: Body,
   index: number,
   nodeOf: ReadonlyMap<Owner, number>,
-  { includeEdges, isClosed }: ModelGlbOptions,
+  { includeEdges }: ModelGlbOptions,
 ): GlbScenePrimitive[] {
   const primitives: GlbScenePrimitive[] = surfaces.flatMap((surface) => {
     const { origin } = surface;
@@ -148,7 +146,7 @@ function primitivesOf(
       mode: TRIANGLES,
       positions,
       indices,
-      material: createSurfaceMaterial({ color: toLinear(origin.color), isClosed }),
+      material: createSurfaceMaterial({ color: toLinear(origin.color), isClosed: !isOpen }),
       ...((owner !== undefined || surface.outlines) && {
         extras: {
           ...(owner !== undefined && { [extrasKey]: { owner } satisfies PrimitiveExtras }),
