@@ -29,7 +29,7 @@ export function nameEnd(event: unknown): void {
   delta.stop_reason = knownEnds.has(end) ? end : (getOwn(otherNames, end) ?? 'end_turn');
 }
 
-/** Has the thoughts hold what the model says between two steps, and no summary of its reasoning. They would be empty without it. */
+/** Has the thoughts hold what the model says between two steps, in place of a summary of its reasoning. */
 export function showRemarks(payload: unknown): unknown {
   if (!isPlainRecord(payload)) return undefined;
   const { thinking, betas } = payload;

@@ -123,7 +123,10 @@ export function carriesEffortInTranscript({
   return knownModel(providerKind, modelId)?.compat?.supportsMidConvoEffort === true;
 }
 
-/** Whether the model says what it is about to do in its thoughts alone. Other servers of this form may refuse to be asked for it. */
+/**
+ * Whether the model says only in its thoughts what it is about to do. They stay empty unless that is asked for, which other
+ * servers of this form may refuse.
+ */
 export function speaksInThoughts({ provider, id, baseUrl }: Model<Api>): boolean {
   const isOwnServer = URL.parse(baseUrl)?.hostname === 'api.anthropic.com';
   return isOwnServer && knownModel(provider, id)?.thinkingLevelMap?.off === null;
