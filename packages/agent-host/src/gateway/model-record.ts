@@ -67,7 +67,7 @@ function wireOf(
   const effortInTranscript = carriesEffortInTranscript(request) && { supportsMidConvoEffort: true };
   if (providerKind === 'anthropic') {
     const known = knownModel(providerKind, request.modelId);
-    // Older models refuse it, and think for a number of tokens in its place.
+    // Older models refuse adaptive thinking, and take a budget of tokens in its place.
     const canAdapt = !known || known.compat?.forceAdaptiveThinking === true;
     const isAdaptive = canAdapt && reasoning && reasoning.budgetTokens === undefined;
     return {
