@@ -3,7 +3,7 @@ import type { Unsubscribe } from '@zorlen/core';
 import { parameterEntryPath } from '@zorlen/parameters';
 import { groupInForce } from '../parameters/groups.ts';
 import type { Project } from '../project/project.ts';
-import { readRecord } from './read-record.ts';
+import { readRecord } from '../project/read-record.ts';
 import { isEdited } from './used-files.ts';
 
 /**

@@ -3,6 +3,7 @@ import { parameterEntryPath } from '@zorlen/parameters';
 import { keptInputUnits, moveInputUnits } from '../parameters/input-units.ts';
 import type { ProjectHistory } from '../project/project-history.ts';
 import type { Project } from '../project/project.ts';
+import { readRecord } from '../project/read-record.ts';
 import { SavedParameters } from '../project/saved-parameters.ts';
 import type { Scope } from '../scope.ts';
 import { ChangedParts } from './changed-parts.ts';
@@ -10,7 +11,6 @@ import { followFormerPath } from './former-path.ts';
 import { KeptPicture } from './kept-picture.ts';
 import { ModelBuilder } from './model-builder.ts';
 import { OpenModel, type SavedValues } from './open-model.ts';
-import { readRecord } from './read-record.ts';
 
 interface Use {
   readonly model: OpenModel;

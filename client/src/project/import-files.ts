@@ -47,7 +47,7 @@ async function importFile(
   files: NodeFsProviderClient,
   { grant, name }: ImportChoice,
 ): Promise<string> {
-  const path = await freeName(files, ...splitFileName(name));
+  const path = await freeName((path) => files.exists(path), ...splitFileName(name));
   const chosen = await chosenFiles(files, { grant, folder: '', target: '' });
   const [receipt] = await copyFiles(files, grant, [{ ...chosen[0]!, path }]);
   // The file may have been chosen in the project itself.
@@ -62,7 +62,7 @@ async function importFolder(
   { grant, name }: ImportChoice,
   onProgress: OnProgress,
 ): Promise<string> {
-  const target = await freeName(files, name);
+  const target = await freeName((path) => files.exists(path), name);
   const entries = await chosenFiles(files, { grant, folder: '', target });
   try {
     for (let start = 0; start < entries.length; start += BATCH_FILES) {
@@ -110,10 +110,14 @@ async function chosenFiles(
   return entries;
 }
 
-/** "arm.ts", or "arm 2.ts" when there is one already. */
-async function freeName(files: NodeFsProviderClient, stem: string, ending = ''): Promise<string> {
+/** "arm.ts", or "arm 2.ts" when that is taken. */
+export async function freeName(
+  isTaken: (path: string) => Promise<boolean>,
+  stem: string,
+  ending = '',
+): Promise<string> {
   for (let count = 2, free = stem + ending; ; count += 1) {
-    if (!(await files.exists(free))) return free;
+    if (!(await isTaken(free))) return free;
     free = `${stem} ${count}${ending}`;
   }
 }

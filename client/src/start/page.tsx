@@ -185,8 +185,8 @@ async function beginWith(example: string, shown: OpenModel | undefined): Promise
   const scope = new Scope();
   try {
     const values = shown?.path === example ? shown.parameters.changes : undefined;
-    await addExample(new Project(homeRoot, scope), example, values);
-    await goTo({ root: homeRoot, entry: example }, { isAskedFor: true });
+    const entry = await addExample(new Project(homeRoot, scope), example, values);
+    await goTo({ root: homeRoot, entry }, { isAskedFor: true });
   } catch (error) {
     showNotice(`The example wasn’t copied. ${reasonOf(error)}`);
   } finally {

@@ -460,7 +460,7 @@ test('a tab that has no room is chosen from a list over the panels', async () =>
   await app.until(`${front}.split(',').includes('${chosen}')`);
 });
 
-test('an example brings its text and the values chosen for it to a project that has others open', async () => {
+test('an example brings its text and the values chosen for it to a project that has others open, beside what others made of it', async () => {
   const { app, folder } = await openOtherProject();
   const home = join(folder, '../Documents/Qiv');
   mkdirSync(join(home, '.qiv'), { recursive: true });
@@ -476,14 +476,22 @@ test('an example brings its text and the values chosen for it to a project that 
   await app.click('#files .main'); // "Start with this example"
   await app.until(`${front} === 'View of bracket.jscad.ts,bracket.jscad.ts'`);
   expect(await app.inPage(tabs)).toContain('notes.md');
-  const shows = (size: string) =>
-    app.until(`${front}.endsWith('bracket.jscad.ts') &&
+  const shows = (size: string, name = 'bracket.jscad.ts') =>
+    app.until(`${front}.endsWith('${name}') &&
       document.querySelector('.foot')?.textContent.includes('${size}')`);
   await shows('60 × 45 × 45 mm');
 
+  const startAgain = async () => {
+    await app.press('[role=menu]', 'Close this project');
+    await app.click('#files .main');
+  };
+  for (let time = 0; time < 2; time += 1) {
+    await startAgain();
+    await shows('60 × 57 × 57 mm', 'bracket 2.jscad.ts');
+  }
+  expect(existsSync(join(home, 'bracket 3.jscad.ts'))).toBe(false);
   rmSync(join(home, 'bracket.jscad.ts')); // its values stay
-  await app.press('[role=menu]', 'Close this project');
-  await app.click('#files .main');
+  await startAgain();
   await shows('60 × 57 × 57 mm');
 });
 

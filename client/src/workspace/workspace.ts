@@ -251,8 +251,7 @@ export class Workspace {
 
   async addExample(): Promise<void> {
     try {
-      await addExample(this.project, firstExample);
-      this.openFile(firstExample);
+      this.openFile(await addExample(this.project, firstExample));
     } catch (error) {
       showNotice(`The example wasn’t added. ${reasonOf(error)}`);
     }

@@ -5,7 +5,7 @@ import {
   requireParameterRecord,
 } from '@zorlen/parameters';
 import type { ParameterRecord } from '@zorlen/types';
-import type { Project } from '../project/project.ts';
+import type { Project } from './project.ts';
 
 /** Returns undefined for a record that can't be read. */
 export async function readRecord(
