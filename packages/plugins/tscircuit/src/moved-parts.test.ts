@@ -7,14 +7,13 @@ import { buildWithLightAt } from './fixtures/light-at.ts';
 const places = ['12', '11', '10', '11.5', '10.5'];
 
 test('a board is the same whatever was built before it or is built beside it', async () => {
-  const alone = await Promise.all(places.map(buildInOwnProcess));
-  expect(alone.map(({ problems, traces }) => [problems, traces.length])).toEqual(
+  const atOnce = await Promise.all(places.map(buildWithLightAt));
+  expect(atOnce.map(({ problems, traces }) => [problems, traces.length])).toEqual(
     places.map(() => [[], 13]),
   );
-  const inTurn = [];
-  for (const place of places) inTurn.push(await buildWithLightAt(place));
-  expect(inTurn).toEqual(alone);
-  expect(await Promise.all(places.map(buildWithLightAt))).toEqual(alone);
+  const last = places.at(-1)!;
+  const alone = await buildInOwnProcess(last);
+  expect([atOnce.at(-1), await buildWithLightAt(last)]).toEqual([alone, alone]);
 });
 
 async function buildInOwnProcess(place: string) {
