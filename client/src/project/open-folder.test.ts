@@ -2,11 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { openFolder } from './open-folder.ts';
 import { currentPlace, readPlaces } from './place.ts';
 
-test('a folder that was open before shows the model that was seen there last', async () => {
-  const known = { root: '/rack', entry: 'files/rack.scad' };
-  const chosen = ['/rack', '/new'];
+test('a folder that was open before shows the model that was seen there last, and the next one is chosen beside it', async () => {
+  const known = { root: '/models/rack', entry: 'files/rack.scad' };
+  const chosen = ['/models/rack', '/new'];
+  const chooseFolder = vi.fn(async () => chosen.shift());
   vi.stubGlobal('qivPage', {
-    chooseFolder: async () => chosen.shift(),
+    chooseFolder,
     controlPlaces: async () => ({ recent: [{ root: '/box' }, known] }),
     keepSplash: () => undefined,
   });
@@ -15,4 +16,5 @@ test('a folder that was open before shows the model that was seen there last', a
   expect(currentPlace.value).toMatchObject(known);
   await openFolder();
   expect(currentPlace.value).toEqual({ root: '/new', isAskedFor: false });
+  expect(chooseFolder).toHaveBeenLastCalledWith({ id: 'project', defaultPath: '/models/' });
 });

@@ -1,8 +1,11 @@
-import { currentPlace, goTo, recentPlaces } from './place.ts';
+import { currentPlace, goTo, lastPlace, recentPlaces } from './place.ts';
 
 /** Has the person choose a folder, and opens it with the model that they saw there last. */
 export async function openFolder(): Promise<void> {
-  const root = await qivPage.chooseFolder({ id: 'project' });
+  const last = lastPlace();
+  // A folder that is made in the dialog is to lie beside the last project, not in it.
+  const beside = last && { defaultPath: last.root.replace(/[^\\/]+$/, '') };
+  const root = await qivPage.chooseFolder({ id: 'project', ...beside });
   if (root === undefined) return;
   const isOpen = currentPlace.value?.root === root; // then everything stays as it is
   const known = isOpen ? undefined : recentPlaces().find((place) => place.root === root);
