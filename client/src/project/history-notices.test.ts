@@ -26,7 +26,7 @@ test('names the files that go with an agent’s undone turn, and offers those ba
   await expect
     .poll(() => notice.value?.message)
     .toMatch(
-      /^Undone: Make the walls 3 mm, .+\. Deleted with it: mine\.scad\. Changed back: box\.scad$/,
+      /^Undone: Make the walls 3 mm, .*19(?:69|70).*\. Deleted with it: mine\.scad\. Changed back: box\.scad$/,
     );
   notice.value?.actions[0]?.run();
   expect(asked.at(-1)).toEqual({ type: 'restore', revisionId: 'turn', paths: ['mine.scad'] });

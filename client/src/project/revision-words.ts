@@ -2,8 +2,15 @@ import { modelOfRecord, viewOfRecord, wordsOfFiles } from '@zorlen/revisions/cha
 import type { RevisionRow } from '@zorlen/revisions/channel';
 
 const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
+const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 export const timeOf = (at: number): string => times.format(at);
+
+/** The time, with its day unless that is today. */
+export function whenOf(at: number): string {
+  const isToday = new Date(at).toDateString() === new Date().toDateString();
+  return (isToday ? times : dates).format(at);
+}
 
 /** What a revision is called: the files that it saves, or the title that it has. */
 export function titleOf({ isSave, changed, summary }: RevisionRow): string {
@@ -21,7 +28,7 @@ export function nameOfFile(path: string): string {
 /** Such as "foot, 9:41". */
 export function changeWordsOf(row: RevisionRow): string {
   const title = titleOf(row).replace(/(?<!\.)\.$/, ''); // that of an agent's turn is what the person wrote
-  return `${title}, ${timeOf(row.createdAt)}`;
+  return `${title}, ${whenOf(row.createdAt)}`;
 }
 
 /** Which agents may have changed something of it, besides whoever saved it. */

@@ -1,4 +1,5 @@
 import type { ResolutionFacet, SavedSide } from '@zorlen/revisions/channel';
+import { whenOf } from './revision-words.ts';
 
 /** What people read of the two sides of a conflict. */
 export type SideWords = Readonly<Record<'ours' | 'theirs', WordsOfSide>>;
@@ -31,8 +32,7 @@ function ofBranch(name: string): WordsOfSide {
 }
 
 function ofComputer({ person, computer, isHere, savedAt }: SavedSide): WordsOfSide {
-  const isToday = new Date(savedAt).toDateString() === new Date().toDateString();
-  const time = (isToday ? times : dates).format(savedAt);
+  const time = whenOf(savedAt);
   if (person !== undefined) {
     const title = `${person}, ${time}`;
     return { title, as: `like ${title}`, keep: (what) => `Keep the ${what} of ${title}` };
@@ -45,6 +45,3 @@ function ofComputer({ person, computer, isHere, savedAt }: SavedSide): WordsOfSi
     keep: (what) => `Keep the ${what} of ${name}, ${time}`,
   };
 }
-
-const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
-const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
