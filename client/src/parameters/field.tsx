@@ -197,6 +197,14 @@ interface TypedTextProps extends InputProps {
 }
 
 function TypedText({ field, state, draft, about, shown, inputMode = undefined }: TypedTextProps) {
+  /** The text that couldn't be saved, until the person has given it up. */
+  const unsaved = useRef<string>(undefined);
+  if (draft.isUnsaved || draft.text === undefined) unsaved.current = draft.text;
+  /** Browsers send no `change` for a text that they have sent before, though it couldn't be saved then. */
+  const saveAgain = () => {
+    const text = state.drafts.value.get(field.pointer)?.text;
+    if (text !== undefined && text === unsaved.current) void state.submit(field, text);
+  };
   return (
     <input
       type="text"
@@ -206,8 +214,13 @@ function TypedText({ field, state, draft, about, shown, inputMode = undefined }:
       aria-invalid={draft.problem !== undefined}
       onInput={({ currentTarget }) => state.type(field, currentTarget.value)}
       onChange={({ currentTarget }) => void state.submit(field, currentTarget.value)}
+      onKeyDown={({ key }) => {
+        if (key === 'Enter') saveAgain();
+      }}
       onBlur={({ currentTarget }) => {
-        if (currentTarget !== document.activeElement) state.leave(field); // else only the window was left
+        if (currentTarget === document.activeElement) return; // only the window was left
+        saveAgain();
+        state.leave(field);
       }}
     />
   );

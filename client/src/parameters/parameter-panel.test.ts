@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import {
@@ -288,6 +288,49 @@ test('two numbers are replaced by double clicks, though a line comes between the
       () => existsSync(record) && JSON.parse(readFileSync(record, 'utf8')).groups.default.values,
     )
     .toEqual({ width: 75, depth: 55 });
+});
+
+test('a number that couldn’t be saved is saved by the next Enter, and also where it is typed again and left', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'shelf.scad'), 'width = 70;\ndepth = 40;\ncube([width, depth, 9]);');
+  await app.click('#files [title="shelf.scad"]');
+  await app.until(`${values} === '70,40'`);
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  const press = async (key: string, code: number, text: string) => {
+    const event = { key, code: key, windowsVirtualKeyCode: code };
+    await debug('Input.dispatchKeyEvent', { ...event, type: 'keyDown', text });
+    await debug('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+  };
+  const type = async (text: string) => {
+    await app.inPage(`document.querySelector('#parameters input').select()`);
+    for (const letter of text) await press(letter, letter.charCodeAt(0), letter);
+  };
+  const enter = () => press('Enter', 13, '\r');
+  const records = join(folder, '.qiv/parameters');
+  const record = join(records, 'shelf.scad.json');
+  const saved = () =>
+    existsSync(record) && JSON.parse(readFileSync(record, 'utf8')).groups.default.values;
+  const refuse = async (text: string) => {
+    if (existsSync(records)) renameSync(records, `${records}-away`);
+    writeFileSync(records, ''); // nothing can be saved there
+    await type(text);
+    await enter();
+    await app.until(`document.querySelector('#parameters .problem').textContent !== ''`);
+    rmSync(records);
+    if (existsSync(`${records}-away`)) renameSync(`${records}-away`, records);
+  };
+
+  await type('70');
+  await enter(); // which sets nothing, as the model says so
+  await refuse('75');
+  expect(saved()).toBe(false);
+  await enter();
+  await expect.poll(saved).toEqual({ width: 75 });
+  await refuse('80');
+  await type('80');
+  await app.inPage(`document.activeElement.blur()`);
+  await expect.poll(saved).toEqual({ width: 80 });
+  await app.until(`document.querySelector('#parameters .problem').textContent === ''`);
 });
 
 test('what somebody types for one group of values doesn’t land in another that is chosen elsewhere meanwhile', async () => {
