@@ -53,9 +53,9 @@ test.for<[fault: string, triangles: readonly Triangle[], isGuessed?: boolean]>([
     [
       ...whole,
       [
-        [500, 0, 0],
-        [501, 0, 0],
-        [500, 1, 0],
+        [2000, 0, 0],
+        [2001, 0, 0],
+        [2000, 1, 0],
       ],
     ],
   ],

@@ -5,9 +5,9 @@ import { areaOf, type FilledSurface } from './fill-holes.ts';
 import { mendSurface } from './mend-surface.ts';
 import { openCornersOf } from './open-edges.ts';
 import { withoutRepeats } from './repeated-faces.ts';
-import { measureSurface, sizeOf, type Surface } from './surface.ts';
+import { measureSurface, type Surface } from './surface.ts';
 
-const LEAST_VOLUME = 1e-6; // of a cube as long as the surface: faces without a back enclose nothing
+const LEAST_VOLUME = 1e-6; // of a cube as long as the body: faces without a back enclose nothing
 const THIN = 1e-3; // the share of its length up to which a sheet with a back may be thick on average: scans are rough
 
 export interface MendedTriangles extends Surface {
@@ -36,8 +36,8 @@ export function mendTriangles(corners: Float32Array): MendedTriangles | undefine
   const filled = mendSurface(surface);
   if (!filled) return undefined;
   const mended = withoutSheets(filled);
-  const least = LEAST_VOLUME * sizeOf(mended) ** 3;
-  if (bodiesOf(mended).every(({ volume }) => Math.abs(volume) <= least)) return undefined;
+  const isSolid = (body: SurfaceBody) => Math.abs(body.volume) > LEAST_VOLUME * lengthOf(body) ** 3;
+  if (!bodiesOf(mended).some(isSolid)) return undefined;
   return { ...mended, ...withoutTwinBodies(mended), isGuessed: !isSurelyRight(mended) };
 }
 
