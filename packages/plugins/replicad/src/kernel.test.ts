@@ -277,10 +277,10 @@ test('a drawing is a picture of its lines, Y up', async () => {
     exports: [],
     instances: {
       drawing: [
+        { id: 'All', title: 'All' },
         { id: 'Plan "A"', title: 'Plan "A"' },
         { id: 'Shape 2', title: 'Shape 2' },
         { id: 'Shape 3', title: 'Shape 3' },
-        { id: 'All', title: 'All' },
       ],
     },
   });

@@ -9,8 +9,8 @@ export function offersFor({ shapes }: ReplicadHandle): EvaluationOffers {
   if (shapes.length === 0) return { views: ['model'], exports: ['glb', 'gltf'] };
   if (drawings.length === 0) return { views: ['model'] };
   const names = drawings.map(({ name }) => name);
-  // The first one is what opens, and it may be one of several views of a part.
-  if (drawings.length > 1) names.push(nameAllDrawings(drawings));
+  // The first one is what opens and what is exported, and a panel would lack its grooves.
+  if (drawings.length > 1) names.unshift(nameAllDrawings(drawings));
   const instances = { drawing: names.map((name) => ({ id: name, title: name })) };
   if (models.length > 0) return { views: ['model', 'drawing'], instances };
   const isClosed = drawings.every(({ shape }) => isClosedDrawing(shape));
