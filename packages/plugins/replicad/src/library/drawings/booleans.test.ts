@@ -59,13 +59,17 @@ test('random drawings have the area that their parts have together', () => {
   }
 });
 
-test('views of a part keep their holes and lines when they are put on one sheet', () => {
-  const part = makeBaseBox(40, 20, 5).cut(makeCylinder(2, 20));
+test.for([
+  ['a plate with a hole', makeBaseBox(40, 20, 5).cut(makeCylinder(2, 20)), [3, 2, 3]],
+  ['a grooved board', makeBaseBox(40, 20, 10).cut(makeBaseBox(5, 40, 5)), [6, 8, 2]],
+] as const)('views of %s keep their holes and lines on one sheet', ([, part, counts]) => {
   const outlineCount = (drawing: Drawing) => drawing.toSVGPaths().flat().length;
   const views = (['front', 'top', 'left'] as const).map((side, index) =>
     drawProjection(part, side).visible.translate(index * 60, 0),
   );
+  expect(views.map(outlineCount)).toEqual(counts);
   const sheet = views.reduce((all, view) => all.fuse(view));
-  expect(views.map(outlineCount)).toEqual([3, 2, 3]);
-  expect(outlineCount(sheet)).toBe(8);
+  const framed = views.reduce((all, view) => all.fuse(view), drawRectangle(400, 300));
+  const sum = counts[0] + counts[1] + counts[2];
+  expect([sheet, framed].map(outlineCount)).toEqual([sum, sum + 1]);
 });

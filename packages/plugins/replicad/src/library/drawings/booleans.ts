@@ -40,15 +40,20 @@ export function combineByFaces(library: ReplicadLibrary): void {
 
   function combineShapes(operation: Operation, one: Shape2D, other: Shape2D): Shape2D {
     const [areas, others] = [areasOf(library, one), areasOf(library, other)];
+    const areGroups = one instanceof Blueprints || other instanceof Blueprints;
     if (!one || !other || isProjection(areas) || isProjection(others)) {
-      return originals[operation](one, other);
+      const all = [...areas, ...others];
+      // The library fails at some corners of open lines, even if nothing crosses them.
+      const areBeside = areGroups && hasOpenLines(all) && !doMeet(areas, others);
+      return operation === 'fuse' && areBeside
+        ? toGroup(library, all)
+        : originals[operation](one, other);
     }
     // Models know edges by their numbers, so areas stand in the order that the library gives them.
     const isAddedFirst =
       operation === 'fuse' && !(one instanceof Blueprint || other instanceof Blueprints);
     const pair = [fillCrossings(library, areas), fillCrossings(library, others)] as const;
     const combined = combineAreas(library, operation, isAddedFirst ? [pair[1], pair[0]] : pair);
-    const areGroups = one instanceof Blueprints || other instanceof Blueprints;
     if (operation === 'fuse') {
       const areSingle = one instanceof Blueprint && other instanceof Blueprint;
       return areSingle ? toShape(library, combined) : toGroup(library, combined);
@@ -63,14 +68,22 @@ export function combineByFaces(library: ReplicadLibrary): void {
  * keep these, where joining areas would swallow them.
  */
 function isProjection(areas: readonly Area[]): boolean {
-  return areas.some((area) => {
-    if (!area.every((outline) => factsOf(outline).isClosed)) return true;
-    const [outline] = area;
-    return areas.some(
+  if (hasOpenLines(areas)) return true;
+  return areas.some(([outline]) =>
+    areas.some(
       ([outer, ...holes]) =>
         isWithin(outline, outer) && !holes.some((hole) => isWithin(outline, hole)),
-    );
-  });
+    ),
+  );
+}
+
+function hasOpenLines(areas: readonly Area[]): boolean {
+  return areas.flat().some((outline) => !factsOf(outline).isClosed);
+}
+
+function doMeet(areas: readonly Area[], others: readonly Area[]): boolean {
+  const otherOutlines = others.flat();
+  return areas.flat().some((outline) => otherOutlines.some((other) => outline.intersects(other)));
 }
 
 /** Outlines that cross themselves, such as stars of five lines, would have a wrong area. */
