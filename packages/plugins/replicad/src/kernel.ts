@@ -44,7 +44,7 @@ export function render(
       return context.epochs.run(async () => {
         const isWhole = instance === undefined || instance === nameAllDrawings(svgConfigs);
         const shown = isWhole ? svgConfigs : svgConfigs.filter(({ name }) => name === instance);
-        const drawing = renderSvgDocument(shown);
+        const drawing = renderSvgDocument(shown, context.replicadLibrary);
         context.epochs.adopt(handle);
         return { content: drawing };
       });

@@ -20,6 +20,21 @@ test.for([
     },
   ],
   [
+    'an outline whose ends were rounded apart is closed',
+    'M 0.00001 0 L 10 0 L 10 -5 L 0 0 Z',
+    {
+      kind: 'LWPOLYLINE',
+      data: {
+        points: [
+          [0, 0],
+          [10, 0],
+          [10, 5],
+        ],
+        isClosed: true,
+      },
+    },
+  ],
+  [
     'an arc against the clock',
     'M 5 0 A 5 5 0 0 0 0 -5',
     { kind: 'ARC', data: { c: [0, 0], r: 5, a0: 0, a1: 90 } },

@@ -75,7 +75,7 @@ function joinPiece(piece: readonly DxfEntity[]): readonly DxfEntity[] {
   const lines = piece.flatMap((entity) => (entity.kind === 'LINE' ? entity.data : []));
   if (lines.length > 1 && lines.length === piece.length) {
     const points = [lines[0]!.a, ...lines.map(({ b }) => b)];
-    const isClosed = distance(points[0]!, points.at(-1)!) === 0;
+    const isClosed = distance(points[0]!, points.at(-1)!) < CLOSING_GAP; // kernels round both ends
     if (isClosed) points.pop();
     return [{ kind: 'LWPOLYLINE', data: { points, isClosed } }];
   }

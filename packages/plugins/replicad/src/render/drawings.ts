@@ -1,23 +1,31 @@
 import { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from '@zorlen/gltf';
+import type { ReplicadLibrary } from '../library/replicad-library.ts';
 import type { DrawingConfig } from '../shapes.ts';
+import { joinLines } from './joined-lines.ts';
 
 /** Lines are as wide on the screen however far a drawing is zoomed. */
 const STROKE_WIDTH = '1.5';
 const VECTOR_EFFECT = 'non-scaling-stroke';
 
 /** Shows drawings in one picture, in millimetres. */
-export function renderSvgDocument(configs: readonly DrawingConfig[]): string {
+export function renderSvgDocument(
+  configs: readonly DrawingConfig[],
+  library: ReplicadLibrary,
+): string {
   if (configs.length === 0) {
     throw new TypeError('Replicad SVG render requires at least one SVG shape.');
   }
   const drawn = configs.filter(({ shape }) => shape.toSVGPaths().flat().length > 0); // a hole may have no size
   if (drawn.length === 0) throw new TypeError('The drawing is empty: no shape in it has a size.');
   const viewBox = formatSvgViewBox(drawn.map(({ shape }) => parseSvgViewBox(shape.toSVGViewBox())));
-  const paths = drawn.map(renderSvgPathElements).join('');
+  const paths = drawn.map((config) => renderSvgPathElements(config, library)).join('');
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${escapeSvgAttribute(viewBox)}">${paths}</svg>`;
 }
 
-function renderSvgPathElements({ shape, color, opacity, strokeType }: DrawingConfig): string {
+function renderSvgPathElements(
+  { shape, color, opacity, strokeType }: DrawingConfig,
+  library: ReplicadLibrary,
+): string {
   const attributes = {
     fill: 'none',
     stroke: color ?? 'currentColor',
@@ -26,10 +34,8 @@ function renderSvgPathElements({ shape, color, opacity, strokeType }: DrawingCon
     opacity,
     'stroke-dasharray': strokeDashArray(strokeType),
   };
-  return shape
-    .toSVGPaths()
-    .flat()
-    .map((d) => `<path${formatAttributes({ d, ...attributes })}/>`)
+  return joinLines(library, shape)
+    .map((outline) => `<path${formatAttributes({ d: outline.toSVGPathD(), ...attributes })}/>`)
     .join('');
 }
 
