@@ -68,8 +68,8 @@ function lineByLine(
     if (before.length < 2 || [...before, ...after].includes(undefined)) return [hunk];
     const isInBoth = (name = '') => !before.includes(name) && keptText.includes(name);
     if (after.some(isInBoth)) return [hunk]; // it would stand there twice
-    let place = -1;
-    const places = before.map((name) => (place = after.indexOf(name, place + 1)));
+    let last = -1;
+    const places = before.map((name) => (last = after.indexOf(name, last + 1)));
     if (places.includes(-1)) return [hunk];
     return places.map((place, index) => ({
       start: start + index,
