@@ -174,10 +174,13 @@ export class ModelHost {
   }
 
   /** Exports the model that is open. */
-  async export({ target, options }: ExportChoice): Promise<ExportResult> {
+  async export({ target, options, content }: ExportChoice): Promise<ExportResult> {
     this.#exports += 1;
     try {
-      const result = await this.#document!.export(target, options && { options });
+      const result = await this.#document!.export(target, {
+        ...(options && { options }),
+        ...(content && { content }),
+      });
       this.#heardAt = performance.now();
       return result;
     } finally {

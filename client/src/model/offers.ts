@@ -1,5 +1,9 @@
 import type { JsonObject } from '@zorlen/core';
-import type { CapabilitiesManifest, SchemaWithDefaults } from '@zorlen/runtime';
+import type {
+  CapabilitiesManifest,
+  RuntimeContentRequest,
+  SchemaWithDefaults,
+} from '@zorlen/runtime';
 import type { DocumentEvents } from '@zorlen/runtime/client';
 
 export type BuiltModel = Extract<DocumentEvents['evaluated'], { readonly success: true }>;
@@ -48,7 +52,9 @@ export interface Format {
 }
 
 /** What an export needs to know. */
-export type ExportChoice = Pick<Format, 'target' | 'options'>;
+export interface ExportChoice extends Pick<Format, 'target' | 'options'> {
+  readonly content?: RuntimeContentRequest;
+}
 
 /** The common formats in the order in which people look for them. */
 const commonFormats = [

@@ -1,5 +1,7 @@
 import type { SaveFilesRequest } from '@zorlen/page-channels';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { startDesktopRuntime } from '../../../packages/desktop-runtime/src/fixtures/start-desktop-runtime.ts';
+import { formatsOf, type ExportChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { noChanges } from '../model/picture-changes.ts';
 import { currentPlace } from '../project/place.ts';
@@ -129,4 +131,40 @@ test('a picture without a hidden part is of the values in its name, which are se
     expect.objectContaining({ files: [expect.objectContaining({ bytes: seen })] }),
   );
   expect(status.ofOthers.value[0]?.message).toMatch(/^Saved tray-tall.png/);
+});
+
+test('a picture has the lines that the window shows, also of a low ridge', async () => {
+  const roof = `export default () =>
+    replicad.draw().lineTo([40, 0]).lineTo([20, 4]).close().sketchOnPlane('XZ').extrude(40);`;
+  const client = await startDesktopRuntime({ 'roof.replicad.js': roof });
+  const document = client.open({ source: { path: 'roof.replicad.js' } });
+  const [built, seen] = await Promise.all([document.evaluation(), document.view().read()]);
+  if (built.superseded || !built.evaluation.success) throw new Error('it can’t be built');
+  if (seen.superseded || !seen.rendering.success) throw new Error('it can’t be seen');
+  const formats = formatsOf(built.evaluation, client.capabilities!);
+  const bytes = seen.rendering.artifact.content as Uint8Array;
+  const files = [{ name: 'model.glb', mimeType: 'model/gltf-binary', bytes }];
+  const model = {
+    path: 'roof.replicad.js',
+    parameters: { activeGroup: { value: 'default' } },
+    firstPicture: { value: undefined },
+    issues: { value: [] },
+    export: ({ target, ...more }: ExportChoice) => document.export(target, more),
+  } as unknown as OpenModel;
+  const saved: SaveFilesRequest['files'][number][] = [];
+  vi.stubGlobal('qivPage', {
+    async saveFiles({ files: exported }: SaveFilesRequest) {
+      saved.push(...exported);
+      return exported.map(({ name }) => name);
+    },
+  });
+  const status = new Status({ readInputs: () => null, isClosed: () => false } as never);
+  const more = { changes: noChanges, findSight: () => undefined, open: () => {} };
+  for (const format of formats.filter(({ target }) => ['stl', 'png'].includes(target))) {
+    await exportModel(model, format, { status, ...more });
+  }
+  expect(saved.map(({ name }) => name)).toEqual(['roof.stl', 'roof.png']);
+  const taken = await client.transcode({ from: 'glb', to: 'png', files });
+  if (!taken.success) throw new Error(taken.issues[0]?.message);
+  expect(saved[1]!.bytes).toEqual(taken.data[0]!.bytes);
 });

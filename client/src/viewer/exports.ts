@@ -10,7 +10,7 @@ import { isPrintProgram } from '../program/names.ts';
 import { currentPlace } from '../project/place.ts';
 import { quickLook } from '../quick-look.ts';
 import { drawingFile } from './drawing-file.ts';
-import { chosenOptions, optionFields } from './export-options.ts';
+import { chosenOptions, optionFields, takesCamera } from './export-options.ts';
 import { saveExport } from './save-export.ts';
 import type { Sight } from './picture-sight.ts';
 import type { Status, Task } from './status.ts';
@@ -45,7 +45,12 @@ export async function exportModel(
     const seenGlb = latest && (await sight.changed.change(latest.content));
     const result = seenGlb
       ? await model.finish(takePicture(model, seenGlb, { target, options }))
-      : await model.export({ target, options });
+      : await model.export({
+          target,
+          options,
+          // Lines that are guessed from the triangles have gaps, and ticks along round edges.
+          ...(takesCamera(format) && { content: { includeEdges: true } }),
+        });
     if (!result.success) {
       const reasons = [reasonIn(result.issues)];
       // What isn't seen may be why a model doesn't fit the printer.

@@ -6,7 +6,7 @@ import { Scope } from '../scope.ts';
 import { sightOf } from './picture-sight.ts';
 import { ViewerState } from './state.ts';
 
-test('whoever exports a picture learns what of the view it lacks', () => {
+test('whoever exports a picture has it without lines as the view, and learns what it lacks', () => {
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
   onTestFinished(() => void vi.unstubAllGlobals());
   const state = new ViewerState(new Scope());
@@ -16,7 +16,11 @@ test('whoever exports a picture learns what of the view it lacks', () => {
     orbit: { pose, sees: () => true },
   } as unknown as ModelView;
   const png = { extension: 'png', choices: { schema: { properties: { camera: {} } } } };
-  const tell = () => sightOf(state, png as unknown as Format)!.warning;
+  const see = () => sightOf(state, png as unknown as Format)!;
+  expect(see().options).not.toHaveProperty('lines'); // the export's own options may leave them out
+  state.options.toggle('lines');
+  expect(see().options).toHaveProperty('lines', false);
+  const tell = () => see().warning;
   expect(tell()).toBe('');
   state.options.pinned.value = [{ picks: [] }];
   expect(tell()).toMatch(/^Pinned measurements aren’t/);

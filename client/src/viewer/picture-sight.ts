@@ -38,6 +38,7 @@ export function sightOf(state: ViewerState, format: Format): Sight | undefined {
     options: {
       camera: cameraOf(view, options.settings.value.fieldOfView, Number(width) / Number(height)),
       ...(planes.length > 0 && { sections: { planes: planes.map(toSection) } }),
+      ...(!options.settings.value['display.lines'] && { lines: false }),
     },
     changed: isChanged && picture ? { picture, change: changerOf(options) } : undefined,
     warning: [
