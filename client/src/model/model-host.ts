@@ -277,7 +277,8 @@ export class ModelHost {
         this.hasShown = true;
         noteFirstPicture(); // also of an empty one, for which nobody has to wait any longer
         const shown = { picture, content: rendered.artifact.content as Uint8Array | string };
-        look.hasFailed = isEmptyByFault(shown.content, rendered.issues);
+        const issues = [...this.#warnings, ...rendered.issues];
+        look.hasFailed = isEmptyByFault(shown.content, issues);
         if (look.hasFailed) return this.#tellResult();
         look.shown.value = shown;
         const { sourceRevision: sources, transient } = rendered;
@@ -334,11 +335,11 @@ export class ModelHost {
 }
 
 /**
- * Whether an error has left nothing of the model, as an unfinished line does in OpenSCAD. What is empty on purpose comes
- * without one.
+ * Whether a fault has left nothing of the model. It may come as a warning, as for a function that returns nothing yet.
+ * An emptied file and one of modules alone come without any.
  */
 function isEmptyByFault(content: Uint8Array | string, issues: readonly KernelIssue[]): boolean {
-  if (typeof content === 'string' || !issues.some(isError)) return false;
+  if (typeof content === 'string' || issues.length === 0) return false;
   const { meshes = [] } = (readGlbChunks(content)?.json ?? {}) as { meshes?: readonly unknown[] };
   return meshes.length === 0;
 }
