@@ -437,6 +437,36 @@ test("what is suspicious in the person's own files is a warning", async () => {
   ]);
 });
 
+test('a text that loses letters is told where it is imported, whatever its size', async () => {
+  const tableOf = (text: string, encoding: BufferEncoding) =>
+    new Uint8Array(Buffer.from(text, encoding));
+  const vm = await vmOf({
+    'main.js': `
+      import names from './names.csv';
+      import sizes from './sizes.csv';
+      import old from './old.json';
+      import scan from './scan.xyz';
+      const { length } = require('./long.csv');`,
+    'names.csv': tableOf('Kinderbücher', 'latin1'),
+    'sizes.csv': tableOf('\uFEFFHöhe;12', 'utf8'), // as Excel saves "CSV UTF-8"
+    'old.json': tableOf(`{ "ä": 1 }${' '.repeat(100_000)}`, 'latin1'),
+    'scan.xyz': tableOf('ä', 'latin1'),
+    'long.csv': tableOf('ä'.repeat(100_000), 'latin1'),
+  });
+  for (const build of ['first', 'next']) {
+    const { success, issues } = await vm.bundle({ entryPath: 'main.js' }, signal);
+    const told = issues.map(({ location, message }) => [location?.startLineNumber, message]);
+    expect([success, told.toSorted()], build).toMatchObject([
+      true,
+      [
+        [2, expect.stringContaining(`"names.csv" isn't in UTF-8`)],
+        [4, expect.stringContaining(`"old.json" isn't`)],
+        [6, expect.stringContaining(`"long.csv" isn't`)],
+      ],
+    ]);
+  }
+});
+
 test('a throw of model code points at the line in the file that threw', async () => {
   const { exports, sourceMap, entryUrl } = await run({
     'main.ts': `import { check } from './check.ts?strict';\n\nexport const main = () => check(-1);`,

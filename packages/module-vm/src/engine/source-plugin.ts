@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { isNotFoundError, messageOf } from '@zorlen/core';
 import { instanceMark } from '@zorlen/runtime/bundling';
 import type {
@@ -130,21 +131,35 @@ async function loadFromSession(
   if (detect && isData) return { contents: '' };
   try {
     const { contents, intent, resolveDirectory } = await session.load(source);
+    const warnings = findLostLetters(source, contents);
     const assetModule =
       isAsset(source) &&
       tryAssetModule(source, contents as Uint8Array, namespace.startsWith(contentNamespace));
-    if (assetModule) return { contents: assetModule, pluginData: source };
+    if (assetModule) return { contents: assetModule, pluginData: source, warnings };
     return {
       contents: intent === 'script' ? withoutSourceMap(contents) : contents,
       loader: loaderOf(path, intent),
       resolveDir: patternFolder,
       pluginData: resolveDirectory,
+      warnings,
     };
   } catch (error) {
     const isMissing = isNotFoundError(error);
     const cause = isMissing ? new Error(`The file "${path}" isn't in the project.`) : error;
     return { errors: [tellFailure(`Failed to load '${path}'`, cause)] };
   }
+}
+
+/** Those of which a warning was given: the module of a large text loads its source once more. */
+const told = new WeakSet<LoadableSource>();
+
+/** Tells a text in another encoding, but doesn't guess which: a wrong guess would silently make other letters of some. */
+function findLostLetters(source: LoadableSource, contents: string | Uint8Array): PartialMessage[] {
+  const isText = source.kind === 'project' && ['text', 'json'].includes(source.intent);
+  if (!isText || told.has(source) || isUtf8(contents as Uint8Array)) return [];
+  told.add(source);
+  const advice = 'Save it as UTF-8 (in Excel: "CSV UTF-8").';
+  return [{ text: `"${source.path}" isn't in UTF-8, and letters such as "ä" are lost. ${advice}` }];
 }
 
 /**
