@@ -182,6 +182,11 @@ const wrappings = [
   /^Failed to wait for promise from engine: JsValue\((?:\w*Error: )?(?<words>[^\n]*)/,
 ];
 
+/** For `size / 2` with a size in inches, this leads to `(size / 2): mm`, which makes 2 mm of 2 inches. */
+const unitAdvice = 'You can probably fix this error by specifying the units';
+const betterAdvice =
+  'With sizes from a file in other units, write `10mm` for a length and `2_` for a mere factor.';
+
 function readableMessage(message: string): string {
   const embedded = /\{"success":false[^]*\}/.exec(message);
   const failure = embedded && readFailure(embedded[0]);
@@ -190,5 +195,5 @@ function readableMessage(message: string): string {
     const words = wrapping.exec(message)?.groups?.['words'];
     if (words !== undefined) return words.trim();
   }
-  return message;
+  return message.replace(unitAdvice, `${betterAdvice} ${unitAdvice}`);
 }
