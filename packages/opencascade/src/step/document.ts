@@ -19,7 +19,9 @@ export function buildDocument(
   oc.XCAFDoc_ShapeTool.SetAutoNaming(false);
   const shapes = oc.XCAFDoc_DocumentTool.ShapeTool(document.Main());
   const assembly = shapes.NewShape();
-  setName(oc, assembly, 'assembly');
+  const [first, ...others] = products.flatMap(({ occurrences }) => occurrences);
+  // Other programs show a single part under this name.
+  setName(oc, assembly, first && others.length === 0 ? first.name : 'assembly');
   for (const product of products) {
     const label = shapes.AddShape(product.shape, false, true);
     setName(oc, label, product.name);

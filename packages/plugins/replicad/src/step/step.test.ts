@@ -85,7 +85,7 @@ test('letters of long names have their codes in one line', async () => {
   const file = await exportModel(`[{ shape: rod, name: '𝒳' + 'Шестерня'.repeat(9) }]`);
   const letters = '042804350441044204350440043D044F';
   const name = `'\\X4\\0001D4B3\\X0\\\\X2\\${letters.repeat(9)}\\X0\\'`;
-  expect(new TextDecoder().decode(file).split(name)).toHaveLength(5);
+  expect(new TextDecoder().decode(file).split(name)).toHaveLength(7); // the assembly of a single part has its name
 });
 
 test('a product has its density, and names of faces and frames in its own frame', async () => {
