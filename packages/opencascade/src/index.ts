@@ -40,6 +40,7 @@ export {
 export { hashCodeOf } from './extensions/hash-code.ts';
 export { guardNativeCalls } from './guard-native-calls.ts';
 export { convertIgesToBrep, readIgesSolids } from './iges/iges-to-brep.ts';
+export { nameRoundSurfaces } from './iges/round-surfaces.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { IndexedShapeMap, OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';

@@ -6,26 +6,27 @@ import type { OpenCascadeInstance } from '../instance.ts';
 import { completeStepFile } from './complete-file.ts';
 import { buildDocument } from './document.ts';
 import { prepareStepProducts } from './products.ts';
-import type { StepExportOptions } from './step-options.ts';
+import { stepExportOptionsSchema, type StepExportOptions } from './step-options.ts';
 import type { StepSolid } from './step-solid.ts';
 
 interface StepRequest {
   readonly openCascade: OpenCascadeInstance;
-  readonly tracer: KernelRuntime['tracer'];
-  readonly options: StepExportOptions;
+  readonly tracer?: KernelRuntime['tracer'];
+  readonly options?: StepExportOptions;
 }
 
 /** Writes shapes as a STEP assembly. The caller's scope frees what is made for it. */
 export function writeStep(
   solids: readonly StepSolid[],
-  { openCascade: oc, tracer, options: { coordinateSystem, unit } }: StepRequest,
+  { openCascade: oc, tracer, options = stepExportOptionsSchema.parse({}) }: StepRequest,
 ): Uint8Array {
+  const { coordinateSystem, unit } = options;
   const inPhase = <Result>(name: string, work: () => Result): Result => {
-    const span = tracer.startSpan(name);
+    const span = tracer?.startSpan(name);
     try {
       return work();
     } finally {
-      span.end();
+      span?.end();
     }
   };
 

@@ -8,16 +8,18 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const brepKernel = defineKernel({
   id: kernelId,
   extensions: brepExtensions,
-  version: `8+${occtBuildVersion}+0.0.23`, // with those of both builds that read files
+  version: `9+${occtBuildVersion}+0.0.23`, // with those of both builds that read files
   views: {
     model: modelView({ content }),
   },
   exports: {
     glb: glbExport({ content }),
     // Each file can be had in its own format, as it is. These ids name no format, since what an id names is never converted.
-    'source-step': { title: 'STEP', mimeType: 'model/step', extension: 'step' },
+    // Conversions take the first that a model has: an IGES file itself, and not the STEP file that is made of it.
     'source-iges': { title: 'IGES', mimeType: 'model/iges', extension: 'iges' },
+    'source-step': { title: 'STEP', mimeType: 'model/step', extension: 'step' },
     'source-brep': { title: 'BREP', mimeType: 'application/octet-stream', extension: 'brep' },
+    'solids-step': { title: 'STEP', mimeType: 'model/step', extension: 'step' },
   },
   operations: () => import('./kernel.ts'),
 });

@@ -10,8 +10,9 @@ import {
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { builtInOcctBuild, initOcct, writeStep } from '@zorlen/opencascade';
-import { decodeStep } from '@zorlen/opencascade/step-text';
+import { decodeStep, parseStep, readBodyLooks } from '@zorlen/opencascade/step-text';
 import { expect, test } from 'vitest';
+import { readSolidVolumes } from '../../morphex/src/fixtures/solid-volumes.ts';
 import { brep } from './index.ts';
 
 const fixture = (name: string) =>
@@ -53,11 +54,7 @@ test.for(['step', 'brep'])(
     const bytes =
       format === 'brep'
         ? new TextEncoder().encode(oc.BRepToolsWrapper.Write(disc))
-        : writeStep([{ name: 'disc', shape: disc }], {
-            openCascade: oc,
-            tracer: { startSpan: () => ({ end: ignore }) } as never,
-            options: { coordinateSystem: 'z-up', unit: { length: 'millimeter' } },
-          });
+        : writeStep([{ name: 'disc', shape: disc }], { openCascade: oc });
     const { kernel, handle } = await openModel(`disc.${format}`, new Uint8Array(bytes));
     const { content } = await kernel.render(handle, { content: everything });
     const [surface] = readGlbJson(content as Uint8Array).meshes![0]!.primitives;
@@ -279,6 +276,34 @@ test('the solids of an IGES file have the names and colours of its faces', async
     ['Block', ['0,1,0', '1,0,0']],
     ['Pin', ['0,0,1']],
   ]);
+});
+
+test('the solids of an IGES file have their names and colours in a STEP file, too', async () => {
+  const { kernel, handle } = await openModel('parts.igs', fixture('block-and-pin.igs'));
+  const restored = await kernel.restore((await kernel.serialize(handle))!);
+  const { files, issues } = await kernel.export('solids-step', restored!);
+  const looks = readBodyLooks(parseStep(decodeStep(files[0]!.bytes)));
+  const told = looks.map(({ parts, faces }) => [parts[0]!.occurrenceName, faces[0]!.color]);
+  expect(told).toEqual([
+    ['Block', [1, 0, 0]], // five of its faces are red, and one is green
+    ['Pin', [0, 0, 1]],
+  ]);
+  expect(issues).toMatchObject([{ message: 'The STEP file lacks the colours of single faces.' }]);
+});
+
+const others = '../../../../kestrelio/src/exchange/iges/fixtures';
+
+test.each([
+  [`${others}/notched-ring.igs`, 1696.1, 0],
+  [`${others}/elliptic-ring.igs`, 7106.1, 0],
+  [`${others}/hollow-ball.igs`, 29_321.5, 0],
+  ['ring-and-axis.igs', 9869.6, 1],
+])('%s has its %d mm³ and its lines in a STEP file', async (name, volume, lines) => {
+  const { kernel, handle } = await openModel('model.igs', fixture(name));
+  const { files, issues = [] } = await kernel.export('solids-step', handle);
+  expect(await readSolidVolumes(files[0]!)).toEqual([expect.closeTo(volume, 1)]);
+  expect(decodeStep(files[0]!.bytes).match(/GEOMETRIC_CURVE_SET/g) ?? []).toHaveLength(lines);
+  expect(issues).toEqual([]);
 });
 
 test('a model is meshed as finely as asked for, also after its release', async () => {

@@ -29,6 +29,7 @@ import { describeEmptyFile } from './importing/empty-files.ts';
 import type { ReadShapes } from './importing/format-reader.ts';
 import type { ImportData, ImportedModel } from './importing/import-thread.ts';
 import { readerUrlOf } from './importing/reader-url.ts';
+import type { StepExportData, WrittenStep } from './importing/step-thread.ts';
 import { meshSettingsOf } from './mesh-settings.ts';
 
 export { exportModel as export };
@@ -89,7 +90,9 @@ export async function evaluate(
   const issues = isEmpty
     ? [createIssue(describeEmptyFile(name, format, source), 'warning')]
     : issuesOf(name, model);
-  return { handle, exports: ['glb', sourceExportOf(format)], issues };
+  // IGES files without faces are converted as they are.
+  const solids = format === 'iges' && handle.shapes ? ['solids-step'] : [];
+  return { handle, exports: ['glb', ...solids, sourceExportOf(format)], issues };
 }
 
 export async function render(
@@ -110,6 +113,7 @@ async function exportModel(
   if (exportId === sourceExportOf(format)) {
     return { files: [createExportFile(format, `model.${format}`, source)] };
   }
+  if (exportId === 'solids-step') return exportSolids(handle, signal, context);
   const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
   const model = await meshModel(
     handle,
@@ -122,6 +126,33 @@ async function exportModel(
   );
   const files = [createExportFile('glb', 'model.glb', model.glb)];
   return { files, issues: issuesOf(handle.name, model) };
+}
+
+/** The solids of a picture are whole also where converting the file by itself would lose some. */
+async function exportSolids(
+  handle: BrepHandle,
+  signal: AbortSignal,
+  context: BrepContext,
+): Promise<KernelExportResult> {
+  if (!handle.shapes) {
+    await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
+  }
+  const { bytes, lacksColors } = await runThreadTask(
+    new URL('importing/step-thread.ts', import.meta.url),
+    {
+      workerData: {
+        shapes: handle.shapes!,
+        compiled: await context.compileReader('step'),
+      } satisfies StepExportData,
+      signal,
+      hear: (written) => written as WrittenStep,
+    },
+  );
+  const files = [createExportFile('step', 'model.step', bytes)];
+  if (!lacksColors) return { files };
+  const message = 'The STEP file lacks the colours of single faces.';
+  const issue = { ...createIssue(message, 'warning'), code: 'REPRESENTATION_UNSUPPORTED' } as const;
+  return { files, issues: [issue] };
 }
 
 const sourceExportOf = (format: BrepFormat) => `source-${format}`;

@@ -24,6 +24,8 @@ export interface ReadResult {
 export interface ReadShapes {
   /** The shapes as a BREP file. */
   readonly brep: Uint8Array;
+  /** Another BREP file with the lines beside the shapes, where the first one lacks them. */
+  readonly lines?: Uint8Array;
   /** How its parts look, in the order of their meshes. */
   readonly looks: readonly PartLook[];
 }

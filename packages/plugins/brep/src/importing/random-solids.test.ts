@@ -42,11 +42,7 @@ const readers = { step: readStep, brep: readBrep } satisfies Partial<
 async function outAndBack(format: keyof typeof readers, shape: TopoDS_Shape) {
   const bytes =
     format === 'step'
-      ? writeStep([{ name: 'solid', shape }], {
-          openCascade: oc,
-          tracer: { startSpan: () => ({ end: ignore }) } as never,
-          options: { coordinateSystem: 'z-up', unit: { length: 'millimeter' } },
-        })
+      ? writeStep([{ name: 'solid', shape }], { openCascade: oc })
       : new TextEncoder().encode(oc.BRepToolsWrapper.Write(shape));
   const mesh = meshSettingsOf('high', 'export');
   const result = await readers[format](bytes, { mesh, compiled: builds.get(format) });

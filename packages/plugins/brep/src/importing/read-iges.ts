@@ -1,4 +1,4 @@
-import { withLooks, type FormatReader } from './format-reader.ts';
+import { withLooks, type FormatReader, type ReadShapes } from './format-reader.ts';
 import { findLooks } from './iges-looks.ts';
 import { loadOcctBackend, type MeshSettings } from './load-occt-backend.ts';
 
@@ -20,20 +20,22 @@ export const readIges: FormatReader = async (bytes, { mesh, compiled, shapes }) 
   const faces = backend.ReadIgesFile(bytes, coarse);
   if (!faces.success) return undefined;
   if (faces.meshes.length === 0) return { model: faces };
-  const brep = await joinFaces(bytes);
-  const solids = backend.ReadBrepFile(brep, mesh);
+  const joined = await joinFaces(bytes);
+  const solids = backend.ReadBrepFile(joined.brep, mesh);
   if (!solids.success) {
     const model = backend.ReadIgesFile(bytes, mesh);
     return model.success ? { model } : undefined;
   }
   const looks = findLooks(solids, faces);
-  return { model: withLooks(solids, looks), shapes: { brep, looks } };
+  return { model: withLooks(solids, looks), shapes: { ...joined, looks } };
 };
 
-async function joinFaces(iges: Uint8Array): Promise<Uint8Array> {
+async function joinFaces(iges: Uint8Array): Promise<Pick<ReadShapes, 'brep' | 'lines'>> {
   const { readIgesSolids } = await import('@zorlen/opencascade');
-  const { brep, hasRings } = await readIgesSolids(iges);
-  return new TextEncoder().encode((hasRings && (await readRings(iges))) || brep);
+  const { brep: text, hasRings } = await readIgesSolids(iges);
+  const brep = new TextEncoder().encode(text);
+  const rings = hasRings ? await readRings(iges) : undefined;
+  return rings === undefined ? { brep } : { brep: new TextEncoder().encode(rings), lines: brep };
 }
 
 /** The other kernel takes no cut ring for a sliver, but can't read all files. Gives nothing unless it made solids of all. */

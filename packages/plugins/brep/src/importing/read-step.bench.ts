@@ -23,11 +23,7 @@ for (let count = 0; count < 400; count += 1) {
   const place = new oc.gp_Ax2(new oc.gp_Pnt(10 * (count % 20), 10 * Math.floor(count / 20), 0), up);
   builder.Add(whole, new oc.BRepPrimAPI_MakeCylinder(place, 2 + (count % 7) / 10, 5).Shape());
 }
-const bytes = writeStep([{ name: 'pins', shape: whole }], {
-  openCascade: oc,
-  tracer: { startSpan: () => ({ end: ignore }) } as never,
-  options: { coordinateSystem: 'z-up', unit: { length: 'millimeter' } },
-});
+const bytes = writeStep([{ name: 'pins', shape: whole }], { openCascade: oc });
 
 const first = { mesh: meshSettingsOf('medium', 'preview'), compiled };
 const { shapes } = (await readStep(bytes, first))!;

@@ -91,5 +91,5 @@ function dressParts(
   });
 }
 
-const areAlike = (colors: readonly (Color | undefined)[]): boolean =>
+export const areAlike = (colors: readonly (Color | undefined)[]): boolean =>
   colors.every((color) => String(color) === String(colors[0]));

@@ -1,8 +1,7 @@
 // Writes the shape of one IGES file as BREP, be it for such a file or for the next conversion, and ends.
 import { parentPort, workerData } from 'node:worker_threads';
-import { convertIgesToBrep } from '@zorlen/opencascade';
+import { convertIgesToBrep, nameRoundSurfaces } from '@zorlen/opencascade';
 import type { ConversionData } from './converter.ts';
-import { nameRoundSurfaces } from './round-surfaces.ts';
 
 const { engine, source, to } = workerData as ConversionData;
 const shape = await convertIgesToBrep(source, engine);
