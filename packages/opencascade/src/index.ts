@@ -73,10 +73,7 @@ export {
 } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export { readStep, type StepShapes } from './step/read-step.ts';
-export { withPlainRings } from './step/plain-rings.ts';
-export { withSeamlessBalls } from './step/seamless-balls.ts';
 export type { ResolvedInterface, StepSolid } from './step/step-solid.ts';
-export { splitPipes } from './step/split-pipes.ts';
 export { writeStep } from './step/write-step.ts';
 export {
   occtExplicitTessellationDefaults,

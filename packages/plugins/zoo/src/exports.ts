@@ -4,8 +4,10 @@ import {
   createEmptyGltf,
   normalizeGltfGeometryNames,
   readGlbJson,
+  uniqueShapeName,
   transformGltfExportBytes,
   writeGlbJson,
+  type UsedNames,
 } from '@zorlen/gltf';
 import type {
   KernelExportRequest,
@@ -36,7 +38,7 @@ export async function exportSolids(
       signal,
     );
     if (!file) return createNoGeometryZooExportResult(exportId);
-    const named = nameSolids(file.contents, handle.solidNames);
+    const { glb: named } = nameSolids(file.contents, handle.solidNames);
     const shown = content?.includeEdges === true ? named : await withoutLines(named);
     const bytes = await transformGltfExportBytes(shown, {
       ...axes,
@@ -51,12 +53,14 @@ export async function exportSolids(
     };
   }
   const { coordinateSystem } = options as SolidExportOptions;
+  const { solidNames } = handle;
+  const coords = coordinateSystem === 'y-up' && { coords: yUp };
   const [file] = await kclUtils.exportFromMemory(
-    { type: exportId, storage: 'binary', ...(coordinateSystem === 'y-up' && { coords: yUp }) },
+    { type: exportId, storage: 'binary', solidNames, ...coords },
     signal,
   );
   if (!file) return createNoGeometryZooExportResult(exportId);
-  const issues = await issuesOfBrokenSolids(file, handle.solidNames);
+  const issues = await issuesOfBrokenSolids(file, solidNames);
   return {
     files: [createExportFile(exportId, `model.${exportId}`, file.contents)],
     ...(issues.length > 0 && { issues }),
@@ -94,15 +98,20 @@ function exportError(code: KernelIssueCode, message: string): KclBuildError {
   return new KclBuildError([{ message, code, type: 'kernel', severity: 'error' }]);
 }
 
-/** Names the solids of an engine's GLB after the variables that hold them. The engine itself only knows ids. */
-export function nameSolids(glb: Uint8Array, names: SolidNames): Uint8Array {
+/** Names the solids of an engine's GLB. The engine itself only knows ids, and some engines leave these out, too. */
+export function nameSolids(
+  glb: Uint8Array,
+  names: SolidNames,
+): { readonly glb: Uint8Array; readonly hasIds: boolean } {
   const json = readGlbJson(glb);
-  for (const node of json.nodes ?? []) {
-    const name = names.get(node.name ?? '');
-    if (name !== undefined || isUuid(node.name)) node.name = name ?? '';
+  const solids = (json.nodes ?? []).filter(({ name }) => isUuid(name));
+  const usedNames: UsedNames = new Map();
+  for (const solid of solids) {
+    const name = names.get(solid.name!);
+    solid.name = name === undefined ? '' : uniqueShapeName(name, usedNames);
   }
   for (const mesh of json.meshes ?? []) if (isUuid(mesh.name)) mesh.name = '';
-  return normalizeGltfGeometryNames(writeGlbJson(glb, json), {
+  const named = normalizeGltfGeometryNames(writeGlbJson(glb, json), {
     format: 'glb',
     rewriteLegacyGeneratedShapeNames: true,
     materialNamePolicy: 'clear-generated',
@@ -110,6 +119,7 @@ export function nameSolids(glb: Uint8Array, names: SolidNames): Uint8Array {
     sceneNamePolicy: 'clear-generated',
     sceneNameSource: 'external-generated',
   });
+  return { glb: named, hasIds: solids.length > 0 };
 }
 
 const isUuid = (name = '') => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(name);

@@ -1,7 +1,9 @@
 import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { isClosedTriangleMesh, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
+import { decodeStep, parseStep, readBodyLooks } from '@zorlen/opencascade/step-text';
 import { expect, test } from 'vitest';
 import { readSolidVolumes } from '../../morphex/src/fixtures/solid-volumes.ts';
 import type { ZooNativeHandle } from './handle.ts';
@@ -14,7 +16,7 @@ import {
   resolve as resolveSources,
 } from './kernel.ts';
 
-const start = (files: Readonly<Record<string, string>>) =>
+const start = (files: Readonly<Record<string, string | Uint8Array>>) =>
   startKernel<ZooNativeHandle>(zoo(), files);
 
 const plate = `width = 20 // mm
@@ -156,6 +158,50 @@ test('a model is saved as STEP, STL, GLB and glTF', async () => {
   expect(highest(facets)).toEqual([20, 8, 5]);
   const upright = readStl(await bytesOf('stl', { coordinateSystem: 'y-up' }));
   expect(highest(upright)).toEqual([20, 5, 2]);
+});
+
+test('parts have the same names and colours in a picture and in a STEP file', async () => {
+  const round = (x: number, height: number) =>
+    `startSketchOn(XY) |> circle(center = [${x}, 0], radius = 4) |> extrude(length = ${height})`;
+  const bolt = await readFile(new URL('../../brep/src/fixtures/plate.step', import.meta.url));
+  const started = await start({
+    'main.kcl': `import "flange.kcl" as ring
+      import "feet/main.kcl"
+      import "bolt.step" as bolt
+      import "bolt2.step" as spare
+      hidden = ${round(0, 90)}
+      hide(hidden)
+      ring |> translate(x = 100)
+      feet
+      bolt
+      screw = spare |> translate(z = 50)
+      housing = ${round(0, 5)} |> appearance(color = "#4682b4", opacity = 50)
+      ${round(0, 20)}`,
+    'flange.kcl': `${round(20, 2)} |> appearance(color = "#ff8800")`,
+    'feet/main.kcl': `sole = ${round(40, 1)}\n${round(60, 3)}`,
+    'bolt.step': bolt,
+    'bolt2.step': bolt,
+  });
+  const handle = await started.evaluate('main.kcl');
+  const { content } = await started.render(handle, { content: { includeTopology: true } });
+  const { nodes = [] } = readGlbJson(content as Uint8Array);
+  const names = ['bolt', 'screw', 'ring', 'feet', 'feet 2', 'housing', 'Shape 7'];
+  expect(nodes.map(({ name }) => name).toSorted()).toEqual(names.toSorted());
+
+  const { files } = await started.export('step', handle);
+  const looks = readBodyLooks(parseStep(decodeStep(files[0]!.bytes)));
+  const told = looks.map(({ parts: [part], faces: [face] }) => {
+    const color = face!.color?.map((share) => Math.round(share * 255)).join(' ');
+    return [part!.occurrenceName, color, face!.opacity] as const;
+  });
+  expect(told.toSorted()).toEqual(
+    names
+      .map((name) => {
+        if (name === 'housing') return [name, '70 130 180', 0.5];
+        return [name, name === 'ring' ? '255 136 0' : undefined, 1];
+      })
+      .toSorted(),
+  );
 });
 
 test('a hollow part keeps its round corners in a STEP file', async () => {

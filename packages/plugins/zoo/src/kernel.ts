@@ -114,15 +114,16 @@ export async function evaluate(
     throw new KclBuildError(issues);
   }
   const program = injectParametersIntoProgram(parsed.program, parameters);
-  const { errors, engineWarnings, filenames, variables } = await withIssues(entry, runtime, () =>
+  const built = await withIssues(entry, runtime, () =>
     kclUtils.executeProgram({ program, entryPath }, runtime.signal),
   );
+  const { errors, engineWarnings, filenames } = built;
   if (errors.length > 0) {
     const issues = await tellFaults('KCL execution errors', errors, entry, runtime, filenames);
     throw new KclBuildError(explainOldNames(issues, entry));
   }
   context.hasSketches = /\b(?:startSketchOn|sketch)\s*\(/.test(entry.source);
-  const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(variables) };
+  const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(program, built) };
   if (engineWarnings.length === 0) return { handle };
   const readText = (path: string) => runtime.filesystem.readFile(path, 'utf8');
   return {
@@ -205,12 +206,11 @@ export async function render(
     const format = { type: 'gltf', storage: 'binary' };
     const [file] = await kclUtils.exportFromMemory(format, runtime.signal);
     if (!file) return { content: createEmptyGlb(), issues: await issuesOfEmptyScene(context) };
-    const glb = nameSolids(file.contents, solidNames);
+    const { glb, hasIds } = nameSolids(file.contents, solidNames);
     const issues = await issuesOfBrokenSolids(file, solidNames);
     if (content?.includeTopology !== true) return { content: glb, issues };
     const enriched = await enrichZooGltfTopology(glb, {
-      names: new Set(solidNames.values()),
-      resolveBounds: () => resolveZooNamedSolidBounds(kclUtils, solidNames, runtime.signal),
+      bounds: hasIds ? [] : await resolveZooNamedSolidBounds(kclUtils, solidNames, runtime.signal),
       onWarnings: (warnings) =>
         runtime.logger.debug('References of the model lead to nothing', { data: warnings }),
     });

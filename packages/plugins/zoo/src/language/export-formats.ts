@@ -1,9 +1,9 @@
 import type { OutputFormat3d, System } from '@kittycad/lib';
 import { getOwn } from '@zorlen/core';
-import type { TessellationRequest } from '@zorlen/runtime';
+import type { SceneSettings } from '../wire/engine-connection.ts';
 import { KclExportError } from './errors.ts';
 
-export interface ExportOptions {
+export interface ExportOptions extends SceneSettings {
   readonly type: string;
   readonly storage?: string;
   readonly presentation?: string;
@@ -11,8 +11,6 @@ export interface ExportOptions {
   readonly units?: string;
   /** Leaves out what differs from one export to the next. */
   readonly deterministic?: boolean;
-  /** How finely round parts of a glTF file are meshed; as coarsely as a picture by default. */
-  readonly tessellation?: TessellationRequest;
 }
 
 const modelingCoords: System = {

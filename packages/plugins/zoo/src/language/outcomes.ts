@@ -17,6 +17,8 @@ export interface KclExecutionResult {
 export interface KclValue {
   readonly type: string;
   readonly value?: unknown;
+  /** The engine's id of an imported model. */
+  readonly id?: string;
   /** The type of a number. */
   readonly ty?: NumberType;
 }

@@ -27,6 +27,10 @@ export interface UnaryExpression extends Expression {
 
 export interface ImportStatement extends PlainRecord {
   readonly type: 'ImportStatement';
+  readonly start: number;
+  readonly end: number;
+  /** Only a file as a whole has an alias here. */
+  readonly selector: { readonly alias?: { readonly name: string } | null };
   readonly path:
     | { readonly type: 'Kcl'; readonly filename: string }
     /** A model of another program. */

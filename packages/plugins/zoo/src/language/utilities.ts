@@ -178,7 +178,7 @@ export class KclUtilities {
     const format = createExportFormat(options);
     const write = async (engine: EngineConnection) => {
       try {
-        return await engine.exportScene(format, options.tessellation);
+        return await engine.exportScene(format, options);
       } catch (error) {
         if (isZooEmptyExportError(error)) return [];
         const { msg } = mapErrorToKclError(error);

@@ -1,7 +1,6 @@
 import type { ModelingCmd, OutputFormat3d } from '@kittycad/lib';
 import { encode } from '@msgpack/msgpack';
 import { randomUuid } from '@zorlen/core';
-import type { TessellationRequest } from '@zorlen/runtime';
 import type {
   EngineConnection,
   EngineManager,
@@ -9,10 +8,11 @@ import type {
   LibraryContext,
   LibraryModule,
   SceneFile,
+  SceneSettings,
 } from '../wire/engine-connection.ts';
 import { readModelingRequest, type ModelingRequest } from '../wire/envelopes.ts';
 import { answerRequest } from './answer-request.ts';
-import type { MeshedExport } from './commands/exports.ts';
+import type { LocalExport } from './commands/exports.ts';
 import type { CommandEngine } from './engine.ts';
 
 export interface OfflineConnectionOptions {
@@ -60,16 +60,8 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     return this.#engine.execute(randomUuid(), command).data ?? {};
   }
 
-  async exportScene(
-    format: OutputFormat3d,
-    tessellation?: TessellationRequest,
-  ): Promise<SceneFile[]> {
-    const command: MeshedExport = {
-      type: 'export',
-      entity_ids: [],
-      format,
-      ...(tessellation !== undefined && { tessellation }),
-    };
+  async exportScene(format: OutputFormat3d, settings: SceneSettings): Promise<SceneFile[]> {
+    const command: LocalExport = { type: 'export', entity_ids: [], format, settings };
     const exported = await this.query(command);
     return (exported as { readonly files: SceneFile[] }).files;
   }

@@ -1,4 +1,5 @@
 import type { Mesh, Node } from '@gltf-transform/core';
+import { uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import type { Vector } from '@zorlen/kinematics/vectors';
 import type { KclUtilities } from '../language/utilities.ts';
 import type { SolidNames } from './solid-names.ts';
@@ -21,7 +22,12 @@ export async function resolveZooNamedSolidBounds(
 ): Promise<NamedSolidBounds[]> {
   if (names.size === 0) return [];
   const bounds = await kclUtils.getSceneSolidBounds(new Set(names.keys()), signal);
-  return bounds.map(({ id, min, max }) => ({ name: names.get(id)!, min, max }));
+  const usedNames: UsedNames = new Map();
+  return bounds.map(({ id, min, max }) => ({
+    name: uniqueShapeName(names.get(id)!, usedNames),
+    min,
+    max,
+  }));
 }
 
 /** The box around what a node shows, in the engine's axes and unit. */

@@ -25,10 +25,8 @@ import {
 } from './payload.ts';
 
 export interface EnrichOptions {
-  /** The names that nodes may have already. */
-  readonly names: ReadonlySet<string>;
-  /** Asks the engine for the boxes of named solids, by which those are found whose nodes have no name. */
-  resolveBounds(): Promise<readonly NamedSolidBounds[]>;
+  /** The boxes of named solids, by which those nodes are found that have no names yet. */
+  readonly bounds: readonly NamedSolidBounds[];
   /** Takes what leads to nothing in the boundary representation. */
   onWarnings(warnings: readonly BrepReferenceWarning[]): void;
 }
@@ -37,26 +35,22 @@ export interface EnrichOptions {
 interface SolidNode {
   readonly nodeIndex: number;
   readonly solidIndex: number;
-  readonly name: string | undefined;
+  readonly name?: string | undefined;
 }
 
 /** Tells which bodies and faces a GLB shows, from the boundary representation that the engine has put into it. */
 export async function enrichZooGltfTopology(
   glb: Uint8Array,
-  { names, resolveBounds, onWarnings }: EnrichOptions,
+  { bounds, onWarnings }: EnrichOptions,
 ): Promise<Uint8Array> {
   const json = readGlbJson(glb);
   const payload = asKittyCadBrepPayload(json.extensions?.[NAME]);
   if (!payload) return glb;
   const found = (json.nodes ?? []).flatMap((node, nodeIndex): SolidNode[] => {
     const brep = node.extensions?.[NAME] as { readonly solid?: number } | undefined;
-    if (brep?.solid === undefined) return [];
-    const name = names.has(node.name ?? '') ? node.name : undefined;
-    return [{ nodeIndex, solidIndex: brep.solid, name }];
+    return brep?.solid === undefined ? [] : [{ nodeIndex, solidIndex: brep.solid }];
   });
-  const solids = found.every(({ name }) => name !== undefined)
-    ? found
-    : await nameByBounds(glb, found, resolveBounds);
+  const solids = await nameByBounds(glb, found, bounds);
   const warnings: BrepReferenceWarning[] = [];
   const enriched = addCadTopology(glb, (document) => ({
     schemaVersion: 1,
@@ -69,19 +63,17 @@ export async function enrichZooGltfTopology(
 async function nameByBounds(
   glb: Uint8Array,
   solids: readonly SolidNode[],
-  resolveBounds: EnrichOptions['resolveBounds'],
+  bounds: readonly NamedSolidBounds[],
 ): Promise<readonly SolidNode[]> {
-  const taken = new Set(solids.map(({ name }) => name));
-  const bounds = (await resolveBounds()).filter(({ name }) => !taken.has(name));
   if (bounds.length === 0) return solids;
   const nodes = (await readGltfDocument(glb)).getRoot().listNodes();
-  const boxes = solids.map(({ nodeIndex, name }) => {
+  const boxes = solids.map(({ nodeIndex }) => {
     const node = nodes[nodeIndex];
-    const mesh = name === undefined ? node?.getMesh() : null;
+    const mesh = node?.getMesh();
     return mesh ? getMeshBox(mesh, node) : undefined;
   });
   const names = matchSolidNamesByBounds(boxes, bounds);
-  return solids.map((solid, index) => ({ ...solid, name: solid.name ?? names[index] }));
+  return solids.map((solid, index) => ({ ...solid, name: names[index] }));
 }
 
 /** Marks the nodes and the primitives of solids, and gives their components. */

@@ -1,16 +1,29 @@
-import { isPlainRecord } from '@zorlen/core';
+import { fileNameOf, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { KclExecutionResult, KclValue } from '../language/outcomes.ts';
+import type { ImportStatement, KclProgram } from '../language/program.ts';
+import { ENTRY_MODULE } from '../language/source-offsets.ts';
+import type { CommandRange } from '../wire/engine-connection.ts';
 
-/** The variables that hold a program's solids, by the engine's ids: "ring", "planets[2]" or "gear.hub". */
+/**
+ * What a program calls its solids, by the engine's ids: "ring", "planets[2]" or "gear.hub" after the variable that holds
+ * a solid, else after the file that it was imported from. The solids of one file have one name, and other ids are named
+ * as well, such as those of the file's sketches.
+ */
 export type SolidNames = ReadonlyMap<string, string>;
 
-export function collectSolidNames(variables: KclExecutionResult['variables']): SolidNames {
-  const names = new Map<string, string>();
+export function collectSolidNames(
+  program: KclProgram,
+  { artifactGraph, variables }: Pick<KclExecutionResult, 'artifactGraph' | 'variables'>,
+): SolidNames {
+  const names = namesOfImports(program, artifactGraph);
   const visit = (variable: KclValue | undefined, path: string) => {
     const value = variable?.value;
     switch (variable?.type) {
       case 'Solid':
         if (isPlainRecord(value) && typeof value['id'] === 'string') names.set(value['id'], path);
+        break;
+      case 'ImportedGeometry':
+        names.set(variable.id!, path);
         break;
       case 'Tuple':
       case 'HomArray':
@@ -28,4 +41,30 @@ export function collectSolidNames(variables: KclExecutionResult['variables']): S
   };
   for (const [name, variable] of Object.entries(variables)) visit(variable, name);
   return names;
+}
+
+interface Artifact {
+  readonly codeRef?: { readonly range: CommandRange };
+  readonly copyIds?: readonly string[];
+}
+
+/** The library tells which statement has made something. For all that an imported file makes, that is the import. */
+function namesOfImports({ body }: KclProgram, { map }: PlainRecord): Map<string, string> {
+  const statements = body.filter((item) => item.type === 'ImportStatement') as ImportStatement[];
+  const nameOfRange = new Map(
+    statements.map((item) => [String([item.start, item.end, ENTRY_MODULE]), nameOfImport(item)]),
+  );
+  const names = new Map<string, string>();
+  for (const [id, { codeRef, copyIds = [] }] of Object.entries(map as Record<string, Artifact>)) {
+    const name = nameOfRange.get(String(codeRef?.range));
+    if (name !== undefined) for (const made of [id, ...copyIds]) names.set(made, name);
+  }
+  return names;
+}
+
+/** The name by which the program speaks of the file. */
+function nameOfImport({ selector, path }: ImportStatement): string {
+  if (selector.alias) return selector.alias.name;
+  const file = path.type === 'Kcl' ? path.filename : path.type === 'Foreign' ? path.path : '';
+  return fileNameOf(file.replace(/\/main\.kcl$/, '')).replace(/\.\w+$/, '');
 }

@@ -70,8 +70,7 @@ test('bodies and their faces can be picked', async () => {
 
 test('solids without names are known by their boxes', async () => {
   const glb = await enrichZooGltfTopology(await render(false), {
-    names: new Set(),
-    resolveBounds: async () => [
+    bounds: [
       { name: 'turned', min: [8.1, 4.9, 0], max: [9.6, 6.4, 1] },
       { name: 'first', min: [0, 0, 0], max: [1, 1, 1] },
     ],

@@ -40,8 +40,8 @@ export interface EngineConnection {
   /** Asks the engine outside of a program. */
   query(command: ModelingCmd): Promise<object>;
   /** Writes files without the library, which would turn each byte into a number: of 1.5 MB, that takes 0.2 s. */
-  exportScene(format: OutputFormat3d, tessellation?: TessellationRequest): Promise<SceneFile[]>;
-  /** Whether `exportScene` heeds the tessellation. The remote engine has no field for it. */
+  exportScene(format: OutputFormat3d, settings: SceneSettings): Promise<SceneFile[]>;
+  /** Whether `exportScene` heeds the tessellation. */
   readonly takesTessellation?: boolean;
   cleanup?(): Promise<void>;
 }
@@ -54,6 +54,14 @@ export interface EngineWarning {
 
 /** Where a program asks for a command: its first byte, the byte after its last, and the id of the module. */
 export type CommandRange = readonly [start: number, end: number, moduleId: number];
+
+/** What the command that exports has no fields for, so that the remote engine knows nothing of it. */
+export interface SceneSettings {
+  /** How finely round parts of a glTF file are meshed; as coarsely as a picture by default. */
+  readonly tessellation?: TessellationRequest;
+  /** The names that solids have in a STEP file, by their ids. */
+  readonly solidNames?: ReadonlyMap<string, string>;
+}
 
 export interface SceneFile {
   readonly name: string;

@@ -1,6 +1,5 @@
 import type { OutputFormat3d } from '@kittycad/lib';
-import type { TessellationRequest } from '@zorlen/runtime';
-import type { SceneFile } from '../../wire/engine-connection.ts';
+import type { SceneFile, SceneSettings } from '../../wire/engine-connection.ts';
 import { badRequest } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import { perMillimetre } from '../units.ts';
@@ -15,7 +14,7 @@ export function exportScene(
   oc: OpenCascadeInstance,
   solids: readonly ExportSolid[],
   format: OutputFormat3d,
-  tessellation?: TessellationRequest,
+  { tessellation, solidNames }: SceneSettings = {},
 ): SceneFile[] {
   if (solids.length === 0) throw badRequest('Nothing to export');
   switch (format.type) {
@@ -26,7 +25,7 @@ export function exportScene(
     }
     case 'step': {
       const prepared = prepareShapes(oc, solids, coordsTrsf(oc, format.coords), 1);
-      return [{ name: 'output.step', contents: exportStep(oc, prepared) }];
+      return [{ name: 'output.step', contents: exportStep(oc, prepared, solidNames) }];
     }
     case 'stl': {
       const factor = perMillimetre(format.units);

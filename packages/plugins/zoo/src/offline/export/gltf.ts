@@ -10,6 +10,7 @@ import {
   writeGltfJson,
   type GlbScene,
   type GlbScenePrimitive,
+  type LinearColor,
 } from '@zorlen/gltf';
 import { placementMatrix } from '@zorlen/opencascade';
 import type { TessellationRequest } from '@zorlen/runtime';
@@ -81,9 +82,8 @@ function materialOf(
   isClosed: boolean,
 ): GlbScenePrimitive['material'] {
   if (!look) return createSurfaceMaterial({ isClosed });
-  const { color, opacity, metalness, roughness } = look;
-  const [red, green, blue] = [color.r, color.g, color.b].map(srgbToLinear);
-  const material = createSurfaceMaterial({ color: [red!, green!, blue!, opacity], isClosed });
+  const { metalness, roughness } = look;
+  const material = createSurfaceMaterial({ color: linearColorOf(look), isClosed });
   return {
     ...material,
     pbrMetallicRoughness: {
@@ -92,6 +92,10 @@ function materialOf(
       roughnessFactor: roughness,
     },
   };
+}
+
+export function linearColorOf({ color: { r, g, b }, opacity }: SurfaceLook): LinearColor {
+  return [srgbToLinear(r), srgbToLinear(g), srgbToLinear(b), opacity];
 }
 
 type Topologies = ReadonlyMap<number, ShapeTopology>;

@@ -1,28 +1,22 @@
-import {
-  splitPipes,
-  withPlainRings,
-  withScratchFile,
-  withSeamlessBalls,
-} from '@zorlen/opencascade';
-import { OfflineEngineError } from '../errors.ts';
+import { formatShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import { writeStep } from '@zorlen/opencascade';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import type { ExportSolid } from './coordinates.ts';
+import { linearColorOf } from './gltf.ts';
 
-/** Writes solids as STEP, in millimetres. Names and colours are left out. */
-export function exportStep(oc: OpenCascadeInstance, solids: readonly ExportSolid[]): Uint8Array {
-  const writer = new oc.STEPControl_Writer();
-  // All writers of an instance have their settings in common.
-  oc.Interface_Static.SetIVal('write.surfacecurve.mode', 1);
-  oc.Interface_Static.SetCVal('write.step.unit', 'MM');
-  const range = new oc.Message_ProgressRange();
-  for (const { shape } of solids) {
-    const writable = withSeamlessBalls(oc, withPlainRings(oc, splitPipes(oc, shape).shape));
-    writer.Transfer(writable, 'STEPControl_AsIs', true, range);
-  }
-  return withScratchFile(oc, (path) => {
-    if (writer.Write(path) !== 'IFSelect_RetDone') {
-      throw new OfflineEngineError('STEP export failed', 'internal_engine');
-    }
-    return oc.FS.readFile(path);
-  });
+/** Writes solids as STEP, in millimetres and with the names that a picture gives them. */
+export function exportStep(
+  oc: OpenCascadeInstance,
+  solids: readonly ExportSolid[],
+  names: ReadonlyMap<string, string> = new Map(),
+): Uint8Array {
+  const usedNames: UsedNames = new Map();
+  const named = solids.map(({ id, shape, look }, index) => ({
+    name: uniqueShapeName(names.get(id) ?? formatShapeName(index), usedNames),
+    shape,
+    ...(look && {
+      material: { pbrMetallicRoughness: { baseColorFactor: [...linearColorOf(look)] } },
+    }),
+  }));
+  return writeStep(named, { openCascade: oc });
 }
