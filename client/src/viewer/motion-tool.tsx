@@ -34,7 +34,8 @@ export function MotionTool({ state, solids }: ToolProps) {
   return (
     <>
       {drives.map((drive) => {
-        const { id, title, lower, upper } = drive;
+        const { id, title, lower, upper, standstill } = drive;
+        if (standstill) return <p key={id}>{standstill}</p>;
         const value = reached[id] ?? 0;
         return (
           <label key={id} class="drive">
@@ -46,7 +47,7 @@ export function MotionTool({ state, solids }: ToolProps) {
               aria-valuetext={show(drive, value)}
               min={lower}
               max={upper}
-              step={(upper - lower) / 1000}
+              step="any" // of steps that a range is divided into, rounding can lose the last one
               value={value}
               onPointerDown={() => (before.current = coordinates)}
               // A finger that scrolls the joints from here has moved one before the browser knows what it does.

@@ -14,6 +14,8 @@ export interface Drive {
   readonly upper: number;
   /** Takes a coordinate to degrees or to metres. */
   readonly scale: number;
+  /** Why it can't be moved at all, if so. */
+  readonly standstill?: string;
 }
 
 /** What a model tells about its motion, as far as it can be played. */
@@ -36,15 +38,19 @@ export function motionOf(mechanism: unknown, reach: number): Motion | undefined 
     if (followers.has(dof)) return [];
     const scale = scales[measure];
     const open = (measure === 'angle' ? 180 : reach) / scale;
-    const [lower, upper] = [plan.lower[dof]!, plan.upper[dof]!];
+    const [lower, upper] = [plan.lowest[dof]!, plan.highest[dof]!];
+    const title = titleOf(id);
+    const stop = plan.narrowedBy[dof]!;
+    const stopped = stop === dof ? 'it' : titleOf(plan.degreesOfFreedom[stop]!.id);
     return [
       {
         id,
-        title: titleOf(id),
+        title,
         measure,
         lower: Number.isFinite(lower) ? lower : -open,
         upper: Number.isFinite(upper) ? upper : open,
         scale,
+        ...(lower === upper && { standstill: `${title} can’t move: ${stopped} is at its limit.` }),
       },
     ];
   });

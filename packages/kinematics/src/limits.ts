@@ -1,7 +1,7 @@
 import type { MechanismIssue } from '@zorlen/types';
 import { moveFollowers } from './coordinates.ts';
 import { issue } from './issues.ts';
-import type { MechanismPlan } from './plan.ts';
+import type { CouplingPlan, MechanismPlan, MotionPlan } from './plan.ts';
 
 /** Coordinates are the sums of rounded products, all the more once a mechanism was put into another unit. */
 const ROUNDING = 1e-9;
@@ -27,15 +27,41 @@ export function checkReference(plan: MechanismPlan): MechanismIssue[] {
   });
 }
 
-/** Stops each root driver where it, or what is geared to it, meets a limit. A curve can't be turned back. */
-export function stopAtLimits(plan: MechanismPlan, coordinates: Float64Array): void {
-  for (const [dof, driver] of plan.source.entries()) {
+/** How far each root driver can go before it, or what is geared to it, meets a limit. All lists go by dof. */
+export interface DriverRanges {
+  readonly lowest: Float64Array;
+  readonly highest: Float64Array;
+  /** The dof whose limits narrowed the range last. Where a driver can't move, this one keeps it from moving. */
+  readonly narrowedBy: Int32Array;
+}
+
+/** Goes by limits that can be turned back to the driver, which those behind a curve can't. */
+export function findRanges(plan: MotionPlan & CouplingPlan): DriverRanges {
+  const lowest = plan.lower.slice();
+  const highest = plan.upper.slice();
+  const narrowedBy = Int32Array.from(lowest.keys());
+  for (const dof of plan.followers) {
     const gain = plan.gain[dof]!;
-    const bias = plan.bias[dof]!;
     if (gain === 0) continue;
-    const value = gain * coordinates[driver]! + bias;
-    const held = Math.min(Math.max(value, plan.lower[dof]!), plan.upper[dof]!);
-    if (Math.abs(value - held) > roundingOf(held)) coordinates[driver] = (held - bias) / gain;
+    const turnBack = (bound: number) => {
+      const room = bound - plan.bias[dof]!;
+      return Math.abs(room) < roundingOf(bound) ? 0 : room / gain;
+    };
+    const ends = [turnBack(plan.lower[dof]!), turnBack(plan.upper[dof]!)];
+    const driver = plan.source[dof]!;
+    const from = Math.max(lowest[driver]!, Math.min(...ends));
+    const to = Math.min(highest[driver]!, Math.max(...ends));
+    if (from > lowest[driver]! || to < highest[driver]!) narrowedBy[driver] = dof;
+    lowest[driver] = from;
+    highest[driver] = to;
+  }
+  return { lowest, highest, narrowedBy };
+}
+
+export function stopAtLimits(plan: MechanismPlan, coordinates: Float64Array): void {
+  for (const [dof, value] of coordinates.entries()) {
+    const held = Math.min(Math.max(value, plan.lowest[dof]!), plan.highest[dof]!);
+    if (Math.abs(value - held) > roundingOf(held)) coordinates[dof] = held;
   }
 }
 

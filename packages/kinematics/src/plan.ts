@@ -5,6 +5,7 @@ import type {
   MotionLimits,
 } from '@zorlen/types';
 import { dofId, jointMotions, jointSpecs, type DegreeOfFreedomSpec } from './joints.ts';
+import { findRanges, type DriverRanges } from './limits.ts';
 import type { PlacedJoint } from './tree.ts';
 import { unitScale } from './unit-scale.ts';
 
@@ -17,7 +18,7 @@ export interface DegreeOfFreedom extends DegreeOfFreedomSpec {
  * A checked mechanism in flat lists, so that posing it allocates nothing. Joints stand breadth first from the
  * root, and the degrees of freedom of a joint stand together. A "dof" is the place of a degree of freedom.
  */
-export interface MechanismPlan extends JointPlan, MotionPlan, CouplingPlan {
+export interface MechanismPlan extends JointPlan, MotionPlan, CouplingPlan, DriverRanges {
   readonly mechanism: MechanismDocument;
   readonly degreesOfFreedom: readonly DegreeOfFreedom[];
   readonly dofIndex: ReadonlyMap<string, number>;
@@ -35,7 +36,7 @@ interface JointPlan {
 }
 
 /** How coordinates move links. All lists go by dof. */
-interface MotionPlan {
+export interface MotionPlan {
   /** The limits in document units; an open bound is infinite. */
   readonly lower: Float64Array;
   readonly upper: Float64Array;
@@ -47,7 +48,7 @@ interface MotionPlan {
 }
 
 /** How coordinates drive each other. All lists go by dof, except for `followers`. */
-interface CouplingPlan {
+export interface CouplingPlan {
   /** 1 where a coordinate is `gain` × that of its `source` + `bias`; 0 where a curve lies between them. */
   readonly linear: Uint8Array;
   readonly gain: Float64Array;
@@ -74,13 +75,16 @@ export function compile(
     jointSpecs[joint.type].map((spec) => ({ ...spec, id: dofId(id, spec), joint: id })),
   );
   const dofIndex = new Map(degreesOfFreedom.map(({ id }, dof) => [id, dof]));
+  const motions = compileMotions(mechanism, joints, degreesOfFreedom.length);
+  const folded = foldCouplings(couplings, dofIndex);
   return {
     mechanism,
     degreesOfFreedom,
     dofIndex,
     ...compileJoints(mechanism.root, joints),
-    ...compileMotions(mechanism, joints, degreesOfFreedom.length),
-    ...foldCouplings(couplings, dofIndex),
+    ...motions,
+    ...folded,
+    ...findRanges({ ...motions, ...folded }),
   };
 }
 

@@ -98,6 +98,13 @@ test.for<
   ['the limit of what it is geared to', geared({ ratio: -2 }), 90, { a: 15, b: -30 }, ['b']],
   ['no limit', geared({ ratio: -2 }), 14, { a: 14, b: -28 }, []],
   [
+    'a limit that rounding puts a hair before it',
+    geared({ ratio: 60 / 113 }),
+    113,
+    { a: 113 },
+    ['b'],
+  ],
+  [
     'no limit, but a cam takes its follower beyond one',
     geared({ curve: { driverPeriod: 360, values: [0, 100] } }),
     90,
