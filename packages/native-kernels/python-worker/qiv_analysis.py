@@ -5,9 +5,11 @@ import collections
 import functools
 import importlib.machinery
 import math
+import operator
 import os
 import re
 import sys
+import types
 
 from qiv_protocol import ReportedError
 
@@ -17,6 +19,16 @@ SOURCE_FOLDERS = ("", "src")
 _SCHEMA_DIALECT = "https://json-structure.org/meta/extended/v0/#"
 _NAME_END = re.compile(r"[^/*?{}]*\.(\w+)$")
 _TYPES = {bool: "boolean", int: "integer", float: "number", str: "string"}
+_OPERATIONS = {
+    ast.Add: operator.add,
+    ast.Sub: operator.sub,
+    ast.Mult: operator.mul,
+    ast.Div: operator.truediv,
+    ast.UAdd: operator.pos,
+    ast.USub: operator.neg,
+}
+_LARGEST = 2**53
+"""A few lines that multiply whole numbers without a limit could fill the memory."""
 
 
 def analyze(workspace, entry_path, observed, schema_id):
@@ -210,17 +222,17 @@ def _declaration_of(tree, entry_path, schema_id):
     )
     properties = {}
     defaults = {}
+    known = _names_before(main, tree) if main else {}
     for argument, default in _arguments_of(main) if main and has_main(tree) else ():
         place = (entry_path, argument.lineno, argument.col_offset + 1)
         if default is None:
             message = f"The parameter '{argument.arg}' of main() needs a default value."
             raise ReportedError([_issue(message, "validation", *place)])
-        try:
-            value = ast.literal_eval(default)
-        except ValueError:
-            continue  # the model computes it
+        value = _value_of(default, known)
         if type(value) not in _TYPES or (isinstance(value, float) and not math.isfinite(value)):
-            continue
+            continue  # the model computes it
+        if isinstance(value, float) and math.isclose(value, short := float(f"{value:.12g}"), rel_tol=1e-14):
+            value = short  # 0.1 * 3 is 0.30000000000000004
         choices = _choices_of(argument.annotation)
         kind = "number" if type(value) is int and _takes_fractions(argument.annotation) else _TYPES[type(value)]
         properties[argument.arg] = {"type": kind, "default": value, **({"enum": choices} if choices else {})}
@@ -245,6 +257,70 @@ def _arguments_of(main):
         *zip(arguments, [*missing, *main.args.defaults]),
         *zip(main.args.kwonlyargs, main.args.kw_defaults),
     ]
+
+
+def _names_before(main, tree):
+    """Tells what names stand for where main() is defined, as far as that is sure without running the model.
+
+    What is read here replaces the model's own value, so names that something else may have set are left out.
+    """
+    known = {}
+    if any(isinstance(node, ast.Global) for node in ast.walk(tree)):
+        return known  # a function may set them anew
+    for node in tree.body[: tree.body.index(main)]:
+        given = _names_given_by(node, known)
+        names = _names_set_in(node)
+        if "*" in names and not given:  # a module of the project may have any name
+            known.clear()
+        for name in names:
+            known.pop(name, None)
+        known.update(given)
+    return known
+
+
+def _names_given_by(node, known):
+    if isinstance(node, (ast.Assign, ast.AnnAssign)):
+        targets = node.targets if isinstance(node, ast.Assign) else [node.target]
+        return {target.id: _value_of(node.value, known) for target in targets if isinstance(target, ast.Name)}
+    # Models get the modules that the worker has loaded, whichever files the project has. The library's units are there.
+    if isinstance(node, ast.Import):
+        return {name.asname or name.name: sys.modules.get(name.name) for name in node.names}
+    if isinstance(node, ast.ImportFrom) and node.level == 0 and node.module in sys.modules:
+        content = vars(sys.modules[node.module])
+        if node.names[0].name == "*":
+            return {name: content.get(name) for name in content.get("__all__", content) if name[0] != "_"}
+        return {name.asname or name.name: content.get(name.name) for name in node.names}
+    return {}
+
+
+def _names_set_in(node):
+    if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef, ast.ClassDef)):
+        return {node.name}
+    setting = [each for each in ast.walk(node) if not isinstance(getattr(each, "ctx", None), ast.Load)]
+    return {getattr(each, field, None) for each in setting for field in ("id", "name", "asname", "rest")}
+
+
+def _value_of(node, known):
+    """Reads a plain value, or calculates one from plain numbers. Gives None for any other."""
+    if isinstance(node, ast.Constant):
+        return node.value
+    if isinstance(node, ast.Name):
+        return known.get(node.id)
+    if isinstance(node, ast.Attribute):
+        owner = _value_of(node.value, known)
+        return vars(owner).get(node.attr) if isinstance(owner, types.ModuleType) else None
+    operation = _OPERATIONS.get(type(getattr(node, "op", None)))
+    if operation is None:
+        return None
+    try:
+        operands = [node.operand] if isinstance(node, ast.UnaryOp) else [node.left, node.right]
+        numbers = [_value_of(operand, known) for operand in operands]
+        are_plain = all(type(number) in (int, float) for number in numbers)
+        if are_plain and abs(result := operation(*numbers)) < _LARGEST:
+            return result
+    except (ArithmeticError, RecursionError):
+        pass  # the model tells it, or gets further
+    return None
 
 
 def _takes_fractions(annotation):
