@@ -218,6 +218,8 @@ class Project:
 def _advise_on_module(name):
     package, *inner = name.split(".")
     found = PathFinder.find_spec(package)
+    if found is None and package in ("pandas", "matplotlib"):  # thousands of files, many of them compiled
+        return "Models can't use pandas or matplotlib. Read tables with numpy or csv."
     if found is None:
         return f"To use it, put the folder of the package '{package}' into the project, if it is written in Python alone."
     folders = found.submodule_search_locations or []

@@ -93,6 +93,27 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     });
   });
 
+  test('tells parameters whose values are sure without running it', async () => {
+    const sizes = 'from build123d import *\nimport math\nLENS = 40\n';
+    const models = [
+      ['a=LENS, b=3 * MM, c=-IN / 2', sizes, { a: 40, b: 3, c: -12.7 }],
+      ['a=math.pi, b=0.1 * 3', sizes, { a: Math.PI, b: 0.3 }],
+      ['a=2 * M, b=LENS', `${sizes}from lens import M`, { b: 40 }],
+      ['a=LENS, b=M, c=MM', `${sizes}from lens import *\nM = 5`, { b: 5 }],
+      ['a=LENS, b=M', `${sizes}if LENS > 9:\n  LENS = 9`, { b: 1000 }],
+      ['a=M', `${sizes}def f():\n  global M\n  M = 2\nf()`, {}],
+      ['a=a, b="b" * 1000000000, c=1 / 0', `a = 9999\n${'a = a * a\n'.repeat(60)}`, {}], // too long for any memory
+    ] as const;
+    const files = models.map(([values, lines], index) => {
+      return [`${index}.py`, `${lines}\ndef main(${values}): return 7`] as const;
+    });
+    await open({ 'lens.py': 'LENS = 3\nM = 4', ...Object.fromEntries(files) });
+    for (const [index, [values, , defaults]] of models.entries()) {
+      const described = await kernel.describe(`${index}.py`);
+      expect(described.success && described.data.parameters.defaults, values).toEqual(defaults);
+    }
+  });
+
   test('draws the same numbers whenever it runs with the same values', async () => {
     const source = `
 import random
@@ -215,6 +236,7 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
       'import gridfinity_build123d',
       { message: expect.stringContaining("put the folder of the package 'gridfinity_build123d'") },
     ],
+    ['import pandas as pd', { message: expect.stringContaining('Read tables with numpy or csv.') }],
     [
       'width = 7\nreturn width',
       { message: expect.stringContaining("'return' outside"), location: { startLineNumber: 2 } },
