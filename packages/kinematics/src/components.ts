@@ -22,6 +22,15 @@ export function resolveMechanismComponents({
   return resolved({ ...source, links: Object.fromEntries(links) });
 }
 
+/** Whether the model returns only one of the parts that its mechanism names, as a parameter may choose. This is no fault. */
+export function isPartAlone(source: unknown, componentIds: ReadonlyMap<string, string>): boolean {
+  const links = isPlainRecord(source) ? source['links'] : undefined;
+  const named = Object.values(links ?? {}).flatMap((link) =>
+    isPlainRecord(link) ? (link['shapes'] ?? []) : [],
+  );
+  return componentIds.size === 1 && new Set(named).size > 1;
+}
+
 function resolved(input: unknown): ReturnType<typeof resolveMechanismComponents> {
   const admission = admitMechanism(input);
   return admission.status === 'admitted'

@@ -5,7 +5,7 @@ export {
   type MechanismRefusal,
 } from './analysis.ts';
 export { sampleAnimation } from './animation.ts';
-export { resolveMechanismComponents } from './components.ts';
+export { isPartAlone, resolveMechanismComponents } from './components.ts';
 export {
   findNamesakesLeft,
   readMechanismExport,

@@ -1,4 +1,5 @@
 import {
+  isPartAlone,
   resolveMechanismComponents,
   toMechanismKernelIssue,
   transformMechanism,
@@ -28,7 +29,7 @@ export function convertMechanism({
   readonly transformOptions: VertexTransformOptions;
   onIssues(issues: readonly KernelIssue[]): void;
 }): MechanismDocument | undefined {
-  if (value === undefined) return undefined;
+  if (value === undefined || isPartAlone(value, componentIds)) return undefined;
   const resolved = resolveMechanismComponents({ source: value, componentIds });
   const result =
     resolved.status === 'invalid'

@@ -2,6 +2,7 @@ import { isPlainRecord } from '@zorlen/core';
 import { uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import {
   findNamesakesLeft,
+  isPartAlone,
   resolveMechanismComponents,
   toMechanismKernelIssue,
   validateMechanismMotion,
@@ -43,7 +44,9 @@ export function checkMechanism({
     const names = nameParts(partNames, givenNames);
     const componentIds = new Map(names.map((name, index) => [name, `part-${index}`]));
     const resolved = resolveMechanismComponents({ source: mechanism, componentIds });
-    if (resolved.status === 'invalid') failFor(resolved.issues, 'Mechanism');
+    if (resolved.status === 'invalid' && !isPartAlone(mechanism, componentIds)) {
+      failFor(resolved.issues, 'Mechanism');
+    }
   }
   const noticed = mechanismDiagnostics.map(
     (diagnostic) => diagnosticSchema.parse(diagnostic) as MechanismIssue,

@@ -64,6 +64,7 @@ result = {
   'by-function.py': `${box}\ndef mechanism(lid):\n  return {**hinge, "links": {**hinge["links"], "lid": {"shapes": [lid]}}}`,
   'one-of-two.py': `${twoLids}\nmechanism = hinge`,
   'both.py': `${twoLids}\nmechanism = {**hinge, "links": {**hinge["links"], "lid": {"shapes": ["Lid", "Lid 2"]}}}`,
+  'alone.py': `${box}\nmechanism = hinge\ndef main(): return {"Lid": Box(9, 9, 1)}`,
   'failing.py': `${box}\ndef mechanism():\n  return hinge["motor"]`,
   'other-function.py': `${box}\ndef mechanism(angle):\n  return Box(1, 1, angle)`,
   'unfit.py': `${box}\nmechanism = {**hinge, "links": {"base": {"shapes": ["Wheel"]}}}`,
@@ -179,6 +180,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
   test.each([
     ['failing.py', [/mechanism\(\) raised "KeyError: 'motor'"/]],
     ['other-function.py', []],
+    ['alone.py', []],
     ['one-of-two.py', [/Of 2 parts named "Lid", link "lid" carries only the first/]],
   ])(
     'is shown and exported, and tells what is odd about its mechanism: %s',

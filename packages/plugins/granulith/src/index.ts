@@ -11,7 +11,7 @@ import {
 const granulithKernel = defineKernel({
   id: kernelId,
   extensions: ['granulith.ts', 'granulith.js'],
-  version: `2+${libraryPackage.version}`,
+  version: `3+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
   scripts: { library: libraryPackage.name },
   optionsSchema: kernelOptionsSchema,

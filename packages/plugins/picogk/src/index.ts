@@ -6,7 +6,7 @@ import { kernelId } from './identity.ts';
 const picogkKernel = defineKernel({
   id: kernelId,
   extensions: ['picogk.cs', 'cs'],
-  version: '2.5.2+dotnet10.roslyn5.9.host22.protocol8.material2.mechanism2.compute1.meshing2',
+  version: '2.5.2+dotnet10.roslyn5.9.host22.protocol8.material2.mechanism3.compute1.meshing2',
   optionsSchema: dotnetKernelOptionsSchema,
   views: {
     model: modelView(),
