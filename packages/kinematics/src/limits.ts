@@ -44,7 +44,7 @@ export function findRanges(plan: MotionPlan & CouplingPlan): DriverRanges {
     const gain = plan.gain[dof]!;
     if (gain === 0) continue;
     const turnBack = (bound: number) => {
-      const room = bound - plan.bias[dof]!;
+      const room = bound - plan.bias[dof]!; // a rounding error isn't any: where both ends are 0, nothing moves
       return Math.abs(room) < roundingOf(bound) ? 0 : room / gain;
     };
     const ends = [turnBack(plan.lower[dof]!), turnBack(plan.upper[dof]!)];
