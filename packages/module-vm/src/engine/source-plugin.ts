@@ -150,7 +150,7 @@ async function loadFromSession(
   }
 }
 
-/** Those of which a warning was given: the module of a large text loads its source once more. */
+/** Sources that were warned of: the module of a large text loads its own source once more. */
 const told = new WeakSet<LoadableSource>();
 
 /** Tells a text in another encoding, but doesn't guess which: a wrong guess would silently make other letters of some. */
