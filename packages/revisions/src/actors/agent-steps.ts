@@ -6,7 +6,7 @@ import { createKeyedQueue, isAtOrBelow } from '@zorlen/core';
 import { parameterRecordsFolder } from '@zorlen/parameters';
 import { withoutPairs } from '../capture/line-ends.ts';
 import type { RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree, type RevisionFile, type TreeItem } from '../contract/tree.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { changesBetween, isSameItem, sameContent } from '../merge/compare.ts';
 import { withContentsAt } from '../merge/deferred.ts';
@@ -29,11 +29,13 @@ import {
   withMove,
   type PersonsEdit,
 } from './persons-edits.ts';
+import { filesOf, withoutPutAway, type PutAwayOptions, type Timed } from './put-away-edits.ts';
 import { withText } from './typed-edits.ts';
 
 export interface AgentStepsOptions {
   readonly port: LeftOutOptions['port'] &
-    Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readContents' | 'readTree'>;
+    PutAwayOptions['port'] &
+    Pick<RevisionPort, 'listWorktrees'>;
   readonly captures: Captures;
   readonly recording: Recording;
   readonly withFence: Fences;
@@ -53,7 +55,7 @@ interface Work {
   /** Nobody tells of the steps: an earlier process began the turn, or it is an outside agent's. */
   isUnknown: boolean;
   /** What was changed in the window since the last save, in its order. A step may have overwritten it. */
-  typed: readonly PersonsEdit[];
+  typed: readonly (PersonsEdit & Timed)[];
   /** A save looks at the files. Of each edit that is made meanwhile, it has to tell whether it stood in them. */
   isLookedAt: boolean;
   /** Files that somebody is about to replace: they are saved whole. */
@@ -116,17 +118,6 @@ export function createAgentSteps(options: AgentStepsOptions) {
       return { found, recorded };
     });
 
-  /** The files of the revision. All of their bytes stay in the store. */
-  const filesOf = async (revisionId: string | undefined): Promise<ImmutableRevisionTree> => {
-    if (revisionId === undefined) return new ImmutableRevisionTree();
-    const files = await port.listTree(revisionId);
-    const others = await port.readTree(revisionId, { files: false });
-    const items = files.map(({ path, mode, oid, size }) => {
-      return [path, { content: nothing, mode, deferred: { oid, size } }] as const;
-    });
-    return (others ?? new ImmutableRevisionTree()).with(new Map<string, TreeItem>(items));
-  };
-
   /** The saved files with what differs between those that the agent left and those that are there. */
   const changedBeside = async (
     left: ImmutableRevisionTree,
@@ -148,7 +139,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
   };
 
   const leftBy = async (checkoutId: string, work: Work): Promise<ImmutableRevisionTree> =>
-    (work.left ??= await filesOf((await placeOf(port, checkoutId)).baseRevisionId));
+    (work.left ??= await filesOf(port, (await placeOf(port, checkoutId)).baseRevisionId));
 
   const begin = (checkoutId: string, work: Work, save: SaveBeside, step?: FileStep) =>
     inOrder(checkoutId, async () => {
@@ -204,8 +195,6 @@ export function createAgentSteps(options: AgentStepsOptions) {
     );
 
   return {
-    filesOf,
-
     /** An earlier process may have been killed while an agent worked. */
     async resume(): Promise<void> {
       const typed = await keptTyping.takeUp();
@@ -251,7 +240,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
         isTyped(edit) && isTyped(last) && last.after === edit.before && !work.isLookedAt;
       const before = isNext ? work.typed.filter((one) => one !== last) : work.typed;
       const whole = 'from' in edit ? wholeAfter(work.typed, edit) : undefined;
-      const next = isNext ? { ...edit, before: last.before } : edit;
+      const next = { ...edit, ...(isNext && { before: last.before }), at: Date.now() };
       void setTyped(work, [...before, next, ...(whole ? [whole] : [])]);
       return true;
     },
@@ -304,8 +293,9 @@ export function createAgentSteps(options: AgentStepsOptions) {
     ): Promise<PersonsPart | undefined> {
       const work = works.get(checkoutId);
       if (!work) return undefined;
-      const typed = await editsIn(options, files, before, work.typed);
-      const saved = await filesOf(head);
+      const known = await editsIn(options, files, before, work.typed);
+      const typed = await withoutPutAway(options, files, known);
+      const saved = await filesOf(port, head);
       let tree = saved;
       for (const edit of typed) tree = await withEdit(options, tree, edit, files);
       if (seen) {
@@ -360,8 +350,6 @@ function movedSince(
 function isWritten(file: RevisionFile, data: Uint8Array): boolean {
   return file.largeObject !== undefined || sameContent(file, { content: data });
 }
-
-const nothing = new Uint8Array();
 
 /** The tree with the texts at these paths, of which our side gets the edit alone. */
 function withTexts(

@@ -15,23 +15,25 @@ import { decodeText, mergeText } from '../merge/text.ts';
 import { placeOf } from '../saving/places.ts';
 import type { CheckoutRecord } from '../workflows/facts.ts';
 import type { MovedFiles } from './persons-edits.ts';
+import { withoutPutAway, type PutAwayOptions, type Timed } from './put-away-edits.ts';
 import {
+  countLines,
   inFormOf,
+  linesOf,
   withLineEndsOf,
   withText,
   withTyped,
   type TypedEdit,
-  type TypedOptions,
 } from './typed-edits.ts';
 
-export interface AgentsEditsOptions extends TypedOptions {
-  readonly port: Pick<RevisionPort, 'listTree' | 'listWorktrees' | 'readContents'>;
+export interface AgentsEditsOptions extends PutAwayOptions {
+  readonly port: PutAwayOptions['port'] & Pick<RevisionPort, 'listWorktrees'>;
   readonly filesOf: (place: Place) => Pick<FileSystemProvider, 'readFile' | 'stat'>;
 }
 
 type Place = Pick<CheckoutRecord, 'id' | 'root'>;
 
-interface AgentsEdit extends TypedEdit {
+interface AgentsEdit extends TypedEdit, Timed {
   readonly runId: string;
   readonly checkoutId: string;
 }
@@ -61,7 +63,8 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
   /** In their order. After a kill, nobody knows them any more. */
   let edits: readonly AgentsEdit[] = [];
 
-  const note = (edit: AgentsEdit): void => {
+  const note = (made: AgentsEdit): void => {
+    const edit = { ...made, at: Date.now() };
     const { runId, path, before, after } = edit;
     if (before === after || Math.max(before?.length ?? 0, after.length) > longestText) return;
     const last = edits.findLast((one) => one.path === path);
@@ -124,9 +127,10 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     { before, files, runId, others }: SharedFiles,
   ): Promise<TreeItem | undefined> => {
     const [then, now] = [before.item(path), files.item(path)];
-    const told = edits.filter((edit) => {
+    const all = edits.filter((edit) => {
       return edit.path === path && (edit.runId === runId || others.includes(edit.runId));
     });
+    const told = await withoutPutAway(options, files, all);
     // A new file may come from a command or a move. Its text is told by the first edit alone.
     const was = then ? await textAt(before, path) : (told[0]?.before ?? '');
     const after = await textAt(files, path);
@@ -239,11 +243,6 @@ function addedLines({ before, after }: TypedEdit): string[] {
   return linesOf(after).filter((line) => !old.has(line));
 }
 
-/** Without their ends, which may be others in revisions than on the disk. */
-function linesOf(text: string): string[] {
-  return text.split(/\r?\n/);
-}
-
 /** Whether a line is gone that was there before and is there now. */
 function losesLines(before: string, part: string, now: string): boolean {
   const [kept, there] = [part, now].map((text) => new Set(linesOf(text)));
@@ -257,12 +256,6 @@ function repeatsLines(before: string, part: string, now: string): boolean {
     const isWords = /[\p{L}\p{N}]/u.test(line); // brackets may close any block
     return isWords && count > Math.max(1, old!.get(line) ?? 0, there!.get(line) ?? 0);
   });
-}
-
-function countLines(text: string): ReadonlyMap<string, number> {
-  const counts = new Map<string, number>();
-  for (const line of linesOf(text)) counts.set(line, (counts.get(line) ?? 0) + 1);
-  return counts;
 }
 
 /** Whether a change closes a block that it hasn't opened. Where blocks begin alike, it may have the half of two of them. */

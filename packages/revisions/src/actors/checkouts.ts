@@ -23,6 +23,7 @@ import type { Leases } from './leases.ts';
 import type { Operations } from './operations.ts';
 import type { PersonsEdit } from './persons-edits.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+import { filesOf } from './put-away-edits.ts';
 import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
 import { pathsOfOthers } from './shared-files.ts';
@@ -32,11 +33,13 @@ import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
 export interface CheckoutEffectsOptions {
   readonly port: Pick<
     RevisionPort,
+    | 'listTree'
     | 'listWorktrees'
     | 'headMark'
     | 'headsSince'
     | 'indexMark'
     | 'readRevision'
+    | 'readTree'
     | 'writeRevision'
     | 'updateRef'
     | 'readHead'
@@ -111,12 +114,16 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   /** Attempts that are done, although their leases may still be there. */
   const ended = new Set<string>();
 
+  /** Changes when Git has taken the files to another branch, into a stash or out of one. */
+  const markOf = async (place: CheckoutPlace) =>
+    `${await port.headMark(rootOf(place))} ${await port.readRef('refs/stash')}`;
+
   /**
    * Where the checkout stands, with all that tells of somebody at work there. In a terminal, Git changes the files first, then
    * writes the index, which frees its lock, and tells last which branch they belong to. So that is asked for last here, too.
    */
   const standAt = async (known: CheckoutPlace) => {
-    const headMark = await port.headMark(rootOf(known));
+    const headMark = await markOf(known);
     const indexMark = await port.indexMark(rootOf(known));
     const replacementMark = await replacements.mark(known.id);
     const place = await placeOf(port, known.id);
@@ -321,7 +328,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           checkoutId,
           cut.turn,
           recorded,
-          async () => part?.tree ?? agentSteps.filesOf(parents[0]),
+          async () => part?.tree ?? filesOf(port, parents[0]),
           async () => (head ? port.renames({ from: head.id, to: commitId }) : []),
         ));
       if (!part && !own) {
@@ -367,7 +374,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       /** The person's own Git may have taken the folder to another branch, to which the files belonged already. */
       const isElsewhere = async () => {
         const place = await placeOf(port, checkoutId);
-        const headMark = await port.headMark(rootOf(place));
+        const headMark = await markOf(place);
         return place.branch !== branch || (cut !== undefined && cut.headMark !== headMark);
       };
       if (await isElsewhere()) return { status: 'conflicted' };

@@ -178,19 +178,20 @@ export async function editsIn(
   return found;
 }
 
-async function standsIn(
-  options: EditOptions,
+/** Whether the files are as the edit has left them, also where others have written beside it. */
+export async function standsIn(
+  options: TypedOptions,
   files: ImmutableRevisionTree,
   edit: PersonsEdit,
 ): Promise<boolean> {
-  if (isTyped(edit)) return hasTyped(options, files, edit);
+  if (isTyped(edit)) return hasAny(files, edit.path) && hasTyped(options, files, edit);
   if ('from' in edit) return hasAny(files, edit.to) && !hasAny(files, edit.from);
   return 'gone' in edit
     ? !hasAny(files, edit.gone)
     : edit.whole.every((path) => hasAny(files, path));
 }
 
-function hasAny(files: ImmutableRevisionTree, path: string): boolean {
+export function hasAny(files: ImmutableRevisionTree, path: string): boolean {
   return files.item(path) !== undefined || files.folder(path) !== undefined;
 }
 

@@ -53,7 +53,29 @@ export async function hasTyped(
   edit: TypedEdit,
 ): Promise<boolean> {
   const texts = await textsWith(options, files, edit, files);
-  return texts?.edited === texts?.ours;
+  return texts?.edited === texts?.ours || (texts !== undefined && hasLines(texts.ours, edit));
+}
+
+/** Merged once more, an edit may take out what others have written beside it. So its lines are looked for, too. */
+function hasLines(text: string, { path, before, after }: TypedEdit): boolean {
+  if (isAtOrBelow(path, parameterRecordsFolder)) return false;
+  const [now, old, made] = [text, before ?? '', after].map(countLines);
+  const changes = Array.from(new Set([...old!.keys(), ...made!.keys()]), (line) => {
+    const [there, wanted] = [now!.get(line) ?? 0, made!.get(line) ?? 0];
+    return { missing: wanted - there, added: wanted - (old!.get(line) ?? 0) };
+  }).filter(({ added }) => added !== 0);
+  return changes.length > 0 && changes.every(({ missing, added }) => missing * added <= 0);
+}
+
+export function countLines(text: string): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const line of linesOf(text)) counts.set(line, (counts.get(line) ?? 0) + 1);
+  return counts;
+}
+
+/** Without their ends, which may be others in revisions than on the disk. */
+export function linesOf(text: string): string[] {
+  return text.split(/\r?\n/);
 }
 
 interface Texts {

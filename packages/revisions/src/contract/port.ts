@@ -133,6 +133,11 @@ export interface RevisionPort {
     /** What the person's own Git has done there meanwhile. */
     readonly personsMoves: readonly PersonsMove[];
   }>;
+  /**
+   * The revisions in which Git may have put away what somebody had changed in the project folder: stashes made since, and the
+   * heads of branches that the folder has left. The time is in milliseconds since 1970.
+   */
+  putAwaySince(time: number): Promise<readonly string[]>;
   /** A text that changes whenever `headsSince` has more to tell. It takes two looks at the disk, so it can be asked each second. */
   movesMark(root?: string): Promise<string>;
   /** When the person's Git asked them for the words of a commit that hasn't come since. They may have given it up. */

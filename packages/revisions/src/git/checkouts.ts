@@ -12,6 +12,7 @@ import { blobOid } from '../objects/blob-ids.ts';
 import { existsAt, isSamePlace, realPathOf, stateAt } from './files.ts';
 import { indexLockedSince, removeIndexLock } from './index-lock.ts';
 import { mayBeLeftBehind } from './indexes.ts';
+import { knownRefs } from './known-refs.ts';
 import { outwaitMove } from './left-locks.ts';
 import { branchOfRef } from './refs.ts';
 import { isSwitchedOn } from './settings.ts';
@@ -39,6 +40,7 @@ export function createCheckouts(
   RevisionPort,
   | 'listWorktrees'
   | 'headsSince'
+  | 'putAwaySince'
   | 'movesMark'
   | 'commitAskedAt'
   | 'personsFolderOf'
@@ -224,6 +226,24 @@ export function createCheckouts(
       };
     },
 
+    async putAwaySince(time: number): Promise<readonly string[]> {
+      const movesOf = async (log: string) => {
+        const moves = movesIn((await textIn(store.gitFolder, log)) ?? '');
+        return moves.filter(({ seconds }) => seconds >= Math.floor(time / 1000));
+      };
+      const stashes = (await movesOf('logs/refs/stash')).map(({ to }) => to);
+      const left = new Set(
+        (await movesOf(headLog)).flatMap(({ words = '' }) => {
+          const branch = /^checkout: moving from (\S+)/.exec(words)?.[1];
+          return branch === undefined ? [] : `refs/heads/${branch}`;
+        }),
+      );
+      if (left.size === 0) return stashes;
+      left.delete((await textIn(store.gitFolder, 'HEAD'))?.slice('ref: '.length).trim() ?? '');
+      const refs = await knownRefs(store);
+      return [...stashes, ...refs.flatMap(({ name, head }) => (left.has(name) ? head : []))];
+    },
+
     async movesMark(root?: string): Promise<string> {
       const admin = await adminFolderOf(store, root);
       const files = admin === undefined ? [] : [join(admin, 'HEAD'), join(admin, headLog)];
@@ -387,9 +407,14 @@ function isReworded(message: string): boolean {
 /** Git may have shortened the log, so it can begin within a line. A renamed branch has a line to no commit at all. */
 function movesIn(log: string) {
   const lines = log.matchAll(
-    /^([0-9a-f]{40,}) (?!0+ )([0-9a-f]{40,}) (?:[^>\n]*>[^\t\n]*\t(.+))?/gm,
+    /^([0-9a-f]{40,}) (?!0+ )([0-9a-f]{40,}) (?:[^>\n]*> (\d+)[^\t\n]*\t(.+))?/gm,
   );
-  return Array.from(lines, ([, from, to, words]) => ({ from: from!, to: to!, words }));
+  return Array.from(lines, ([, from, to, seconds, words]) => ({
+    from: from!,
+    to: to!,
+    seconds: Number(seconds),
+    words,
+  }));
 }
 
 /** What Git leaves in its folder while something is under way. The first one counts. */

@@ -1,0 +1,73 @@
+// Git puts away what somebody has just changed: into a stash, or with the branch that the folder leaves. It comes back with
+// these. If a revision had it meanwhile, Git would take it for deleted from the folder, and keep it so.
+
+import type { RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
+import { hasAny, meet, standsIn, type PersonsEdit } from './persons-edits.ts';
+import type { TypedOptions } from './typed-edits.ts';
+
+export interface PutAwayOptions extends TypedOptions {
+  readonly port: TypedOptions['port'] &
+    Pick<RevisionPort, 'listTree' | 'putAwaySince' | 'readRevision' | 'readTree'>;
+}
+
+/** When an edit was made, in milliseconds since 1970. */
+export interface Timed {
+  readonly at?: number;
+}
+
+/** The edits but for those that Git has put away. What somebody has overwritten is nowhere, and stays among them. */
+export async function withoutPutAway<Edit extends PersonsEdit & Timed>(
+  options: PutAwayOptions,
+  files: ImmutableRevisionTree,
+  edits: readonly Edit[],
+): Promise<readonly Edit[]> {
+  const { port } = options;
+  const since = Math.min(...edits.map(({ at = Infinity }) => at));
+  const revisions = since === Infinity ? [] : await port.putAwaySince(since);
+  if (revisions.length === 0) return edits;
+  const places = await Promise.all(revisions.map((id) => filesPutAwayIn(port, id)));
+  const isPutAway = async (edit: Edit) => {
+    if (await standsIn(options, files, edit)) return false;
+    for (const place of places) {
+      // A stash brings the old name of a file back, and leaves the new one where it is.
+      const isHalfMoved = 'from' in edit && hasAny(files, edit.to) && !hasAny(place, edit.from);
+      if (isHalfMoved || (await standsIn(options, place, edit))) return true;
+    }
+    return false;
+  };
+  const away: Edit[] = [];
+  for (const edit of edits.toReversed()) {
+    const isInMoved = away.some((later) => 'from' in later && meet(later, edit));
+    if (isInMoved || (await isPutAway(edit))) away.push(edit);
+  }
+  return edits.filter((edit) => !away.includes(edit));
+}
+
+/** A stash has new files in a revision of their own. */
+async function filesPutAwayIn(
+  port: PutAwayOptions['port'],
+  revisionId: string,
+): Promise<ImmutableRevisionTree> {
+  const files = await filesOf(port, revisionId);
+  const newFiles = (await port.readRevision(revisionId))?.parents[2];
+  if (newFiles === undefined) return files;
+  const added = await filesOf(port, newFiles);
+  return files.with(new Map(Array.from(added.entries(), ({ path }) => [path, added.item(path)])));
+}
+
+/** The files of the revision. All of their bytes stay in the store. */
+export async function filesOf(
+  port: Pick<RevisionPort, 'listTree' | 'readTree'>,
+  revisionId: string | undefined,
+): Promise<ImmutableRevisionTree> {
+  if (revisionId === undefined) return new ImmutableRevisionTree();
+  const files = await port.listTree(revisionId);
+  const others = await port.readTree(revisionId, { files: false });
+  const items = files.map(({ path, mode, oid, size }) => {
+    return [path, { content: nothing, mode, deferred: { oid, size } }] as const;
+  });
+  return (others ?? new ImmutableRevisionTree()).with(new Map<string, TreeItem>(items));
+}
+
+const nothing = new Uint8Array();
