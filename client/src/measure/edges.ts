@@ -4,23 +4,29 @@ import type { Outline } from './outlines.ts';
 
 /** The edge that one of the short lines belongs to. */
 export function edgeAt(shape: LineSegments, line: number): Outline {
-  const edges = edgesOf(shape);
-  const { start, count, edgeId } = groupAt(edges, line);
-  const points = [new Vector3().fromArray(edges.sorted, start)];
-  // Each line begins where the one before it ends.
-  for (let end = start + 3; end < start + count; end += SCALARS_PER_LINE) {
-    points.push(new Vector3().fromArray(edges.sorted, end));
-  }
-  for (const point of points) point.applyMatrix4(shape.matrixWorld);
-  const { isNamed } = edges;
-  return { id: isNamed ? edgeId : line, isNamed, points };
+  return outlineOf(shape, groupAt(edgesOf(shape), line));
 }
 
 export function edgeWithId(shape: LineSegments, id: number): Outline | undefined {
   const { isNamed, ends, edgeGroups } = edgesOf(shape);
   if (!isNamed) return SCALARS_PER_LINE * id < ends.length ? edgeAt(shape, id) : undefined;
   const group = edgeGroups.find(({ edgeId }) => edgeId === id);
-  return group && edgeAt(shape, group.start / SCALARS_PER_LINE);
+  return group && outlineOf(shape, group);
+}
+
+export function edgesIn(shape: LineSegments): Outline[] {
+  return edgesOf(shape).edgeGroups.map((group) => outlineOf(shape, group));
+}
+
+function outlineOf(shape: LineSegments, { start, count, edgeId }: EdgeGroup): Outline {
+  const { isNamed, sorted } = edgesOf(shape);
+  const points = [new Vector3().fromArray(sorted, start)];
+  // Each line begins where the one before it ends.
+  for (let end = start + 3; end < start + count; end += SCALARS_PER_LINE) {
+    points.push(new Vector3().fromArray(sorted, end));
+  }
+  for (const point of points) point.applyMatrix4(shape.matrixWorld);
+  return { id: edgeId, isNamed, points };
 }
 
 const SAME_PLACE = 1e-7; // a tenth of a micrometre
@@ -54,6 +60,7 @@ interface Edges {
   readonly ends: ArrayLike<number>;
   /** The same, edge by edge. */
   readonly sorted: ArrayLike<number>;
+  /** With the number of one of their lines where the kernel hasn't told them. */
   readonly edgeGroups: readonly EdgeGroup[];
   /** The places of the lines among the sorted ones, unless they were sorted already. */
   readonly placeOf?: Uint32Array;
@@ -69,8 +76,14 @@ function edgesOf(shape: LineSegments): Edges {
     // Of meshes, some kernels call all lines together one edge.
     const isTold = edgeGroups?.every((group) => isInOneRow(ends, group));
     if (isTold) return { isNamed: true, ends, sorted: ends, edgeGroups: edgeGroups! };
-    const { lines: sorted, ...groups } = groupEdges(ends, { millimetre: 0.001 / scaleOf(shape) });
-    return { isNamed: false, ends, sorted, ...groups };
+    const grouped = groupEdges(ends, { millimetre: 0.001 / scaleOf(shape) });
+    const { lines: sorted, placeOf } = grouped;
+    const lineAt = new Uint32Array(placeOf.length);
+    for (const [line, place] of placeOf.entries()) lineAt[place] = line;
+    const withLines = grouped.edgeGroups.map((group) => {
+      return { ...group, edgeId: lineAt[group.start / SCALARS_PER_LINE]! };
+    });
+    return { isNamed: false, ends, sorted, edgeGroups: withLines, placeOf };
   });
 }
 

@@ -25,7 +25,7 @@ export type Feature =
 
 const STRAIGHT = 1e-4; // of its length: how far a straight edge may bend
 const ROUND = 0.003; // of an arc's height: intersections that look like arcs are farther off
-const UNEVEN = 2e-6; // metres: JSCAD moves points by as much
+export const UNEVEN = 2e-6; // metres: JSCAD moves points by as much
 const ROUNDING = 5e-7; // metres: what single precision loses in large models
 const SAME_DIRECTION = 1e-3;
 const MOST_GAP = (75 * Math.PI) / 180; // the coarsest circles have five corners

@@ -1,5 +1,6 @@
 import type { FaceGroup } from '@zorlen/gltf/topology';
-import { Matrix3, Vector3, type BufferGeometry, type Mesh } from 'three';
+import { Matrix3, Triangle, Vector3, type BufferGeometry, type Mesh } from 'three';
+import { UNEVEN } from './features.ts';
 
 /** An edge as the points that it goes through, or a face as three corners for each triangle; in the model's frame. */
 export interface Outline {
@@ -32,6 +33,29 @@ export function faceWithId(shape: Mesh, id: number): Outline | undefined {
   if (group) return namedFace(shape, group);
   const isThere = !faceGroups && 3 * id < cornerCountOf(shape.geometry);
   return isThere ? faceAt(shape, id) : undefined;
+}
+
+/** The ids of the faces that somebody has told. */
+export function faceIdsOf(shape: Mesh): number[] {
+  const { faceGroups = [] } = shape.geometry.userData as Groups;
+  return faceGroups.map(({ faceId }) => faceId);
+}
+
+const SAME_DIRECTION = 1e-6; // how far a cosine may be from 1
+
+/** The face that goes through a place and looks in this direction there. */
+export function faceThrough(shape: Mesh, place: Vector3, normal: Vector3): Outline | undefined {
+  const triangle = new Triangle();
+  for (let first = 0; first < cornerCountOf(shape.geometry); first += 3) {
+    const [a, b, c] = cornersOf(shape, [first, first + 1, first + 2]);
+    triangle.set(a!, b!, c!);
+    const isThere =
+      Math.abs(place.clone().sub(a!).dot(normal)) < UNEVEN &&
+      triangle.getNormal(new Vector3()).dot(normal) > 1 - SAME_DIRECTION &&
+      triangle.containsPoint(place);
+    if (isThere) return faceAt(shape, first / 3);
+  }
+  return undefined;
 }
 
 function namedFace(shape: Mesh, { start, count, faceId }: FaceGroup): Outline {

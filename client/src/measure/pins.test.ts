@@ -1,10 +1,13 @@
-import { createRandom } from '@zorlen/core/testing';
+import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import type { ViewMeasurement, ViewPick } from '@zorlen/workbench';
 import { Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Feature } from './features.ts';
+import { findAgain, renewPins } from './find-again.ts';
+import { measure } from './findings.ts';
 import { Clicker } from './fixtures/clicks.ts';
-import { edgesOf, seamsOf } from './fixtures/known-edges.ts';
+import { edgesOf, seamsOf, type KnownEdge } from './fixtures/known-edges.ts';
 import {
   jscadPlate,
   openScadPlate,
@@ -12,44 +15,183 @@ import {
   randomPlate,
   replicadPlate,
   type Plate,
+  type Random,
 } from './fixtures/plates.ts';
 import { showModel } from './fixtures/show-model.ts';
-import { findAgain } from './pointing.ts';
 
-test.each<[language: string, build: (plate: Plate) => Promise<ShownModel>]>([
-  ['OpenSCAD', (plate) => showModel('plate.scad', openScadPlate(plate, '$fn = 64;'))],
-  ['JSCAD', (plate) => showModel('plate.js', jscadPlate(plate))],
-  ['replicad', (plate) => showModel('plate.ts', replicadPlate(plate))],
-])('pins on a model in %s stay where they are when it gets another hole', async (_, build) => {
-  const random = randomFrom(createRandom(1));
-  const plate = randomPlate(random);
-  const another = { x: 0, y: 0.3 * plate.depth, radius: 1 };
-  const model = await build(plate);
-  const changed = await build({ ...plate, holes: [...plate.holes, another] });
-  const clicks = new Clicker(model).clickAround(edgesOf(plate), random, seamsOf(plate));
-  for (const { found } of clicks.take(60)) {
-    const { pick, feature } = found!;
-    expectSame(findAgain(model, pick)?.feature, feature);
-    if (feature.kind === 'arc') expectSame(findAgain(changed, pick)?.feature, feature);
-    const corner = findAgain(changed, { ...pick, kind: 'corner', end: 0 });
-    expectSame(corner?.feature, { kind: 'corner', at: new Vector3().fromArray(pick.at) });
+const languages: Readonly<Record<string, (plate: Plate) => Promise<ShownModel>>> = {
+  OpenSCAD: (plate) => showModel('plate.scad', openScadPlate(plate, '$fn = 64;')),
+  JSCAD: (plate) => showModel('plate.js', jscadPlate(plate)),
+  replicad: (plate) => showModel('plate.ts', replicadPlate(plate)),
+};
+
+const trials = Object.keys(languages).flatMap((language) =>
+  trialSeeds(1, 3).map((seed) => ({ language, seed })),
+);
+
+test.each(trials)(
+  'pins in $language stay on their edges while a plate changes, plate $seed',
+  async ({ language, seed }) => {
+    const build = languages[language]!;
+    const random = randomFrom(createRandom(seed));
+    const first = randomPlate(random);
+    const edges = edgesOf(first);
+    const model = await build(first);
+    const pins = new Map<number, ViewMeasurement>();
+    const clicks = new Clicker(model).clickAround(edges, random, seamsOf(first));
+    for (const { edge, found } of clicks.take(100)) {
+      pins.set(edges.indexOf(edge), { picks: [found!.pick] });
+    }
+    const wrong: string[] = [];
+    let gone = 0;
+    let plate = first;
+    for (let count = 0; count < 12; count += 1) {
+      plate = change(plate, random);
+      const changed = await build(plate);
+      const known = edgesOf({ ...plate, holes: plate.holes.slice(0, 2) });
+      for (const [index, pin] of pins) {
+        const feature = findAgain(changed, pin.picks[0]!)?.feature;
+        if (!feature) gone += 1;
+        else if (!isSame(feature, known[index]!)) wrong.push(`edge ${index}, change ${count}`);
+        pins.set(index, renewPins(changed, [pin])[0]!);
+      }
+    }
+    expect(wrong).toEqual([]);
+    expect(gone).toBeLessThan(3 * pins.size); // some of JSCAD's rounds fall into pieces after a change
+  },
+);
+
+/** Changes one size, or gives the plate another hole or takes that away. */
+function change(plate: Plate, random: Random): Plate {
+  const { holes, slot, pocket } = plate;
+  const changes: readonly Partial<Plate>[] = [
+    { width: random(130, 150) },
+    { depth: random(90, 100) },
+    { height: random(8, 20) },
+    { corner: random(1.5, 9) },
+    { holes: holes.map((hole) => ({ ...hole, radius: random(1.5, 5) })) },
+    { slot: { ...slot, length: random(4, 24) } },
+    { pocket: { ...pocket, width: random(5, 15) } },
+    { holes: holes.length > 2 ? holes.slice(0, 2) : [...holes, { x: 0, y: 13.5, radius: 1 }] },
+  ];
+  return { ...plate, ...changes[Math.floor(random(0, changes.length - 0.01))] };
+}
+
+function isSame(feature: Feature, known: KnownEdge): boolean {
+  const isAt = (place: Vector3, point: readonly [number, number, number]) =>
+    place
+      .clone()
+      .multiplyScalar(1000)
+      .distanceTo(new Vector3(...point)) < 0.02;
+  if (known.kind === 'arc') {
+    return (
+      feature.kind === 'arc' &&
+      isAt(feature.center, known.center) &&
+      Math.abs(1000 * feature.radius - known.radius) < 0.02
+    );
   }
+  if (feature.kind !== 'straight') return false;
+  const { from, to } = feature;
+  return [
+    [from, to],
+    [to, from],
+  ].some(([one, other]) => isAt(one!, known.from) && isAt(other!, known.to));
+}
+
+/** Builds a model again and again, and tells what pins tell in each build, in millimetres. */
+class Pins {
+  #pins: readonly ViewMeasurement[];
+
+  constructor(picks: readonly (readonly ViewPick[])[]) {
+    this.#pins = picks.map((pair) => ({ picks: [...pair] }));
+  }
+
+  readIn(model: ShownModel): (number | undefined)[] {
+    const told = this.#pins.map(({ picks }) => {
+      const [one, other] = picks.map((pick) => findAgain(model, pick)?.feature);
+      if (!one || (picks.length === 2 && !other)) return undefined;
+      return Math.round(measure(one, other)[0]!.value * 1e4) / 10;
+    });
+    this.#pins = renewPins(model, this.#pins);
+    return told;
+  }
+}
+
+function clickOn(model: ShownModel, x: number, y: number, z: number): ViewPick {
+  const place = new Vector3(x, y, z).divideScalar(1000);
+  return new Clicker(model).clickOn(place, new Vector3(1, -0.3, 1), 0.05)!.pick;
+}
+
+test.each(Object.entries(languages))(
+  'pins in %s follow the distance of equal holes, the thickness, the width and two corners',
+  async (_, build) => {
+    const holesEvery = (distance: number) =>
+      [0, 1, 2].map((count) => ({ x: count * distance - 45, y: 17, radius: 3 }));
+    const slot = { x: 0, y: 0, length: 10, radius: 2.5 };
+    const pocket = { x: 0, width: 10, depth: 5, height: 2 };
+    const sizes = { width: 120, depth: 60, height: 6, corner: 3 };
+    const plate: Plate = { ...sizes, holes: holesEvery(20), slot, pocket };
+    const model = await build(plate);
+    const picks = [
+      [clickOn(model, -25, 14, 6), clickOn(model, -5, 14, 6)],
+      [clickOn(model, 60, 10, 6), clickOn(model, 60, 10, 0)],
+      [clickOn(model, 60, 10, 6), clickOn(model, -60, 10, 6)],
+      [clickOn(model, -5, -25, 6), clickOn(model, 5, -25, 6)],
+    ];
+    expect(picks[3]!.map(({ kind }) => kind)).toEqual(['corner', 'corner']);
+    const pins = new Pins(picks);
+    const another = { x: 45, y: -17, radius: 2 };
+    for (const [change, told] of [
+      [{}, [20, 6, 120, 10]],
+      [{ holes: holesEvery(40) }, [40, 6, 120, 10]],
+      [{ height: 9 }, [20, 9, 120, 10]],
+      [{ width: 130 }, [20, 6, 130, 10]],
+      [{ pocket: { ...pocket, width: 14 } }, [20, 6, 120, 14]],
+      [{}, [20, 6, 120, 10]],
+      [{ holes: [...plate.holes, another] }, [20, 6, 120, 10]],
+      [{ holes: plate.holes.slice(0, 2) }, [undefined, 6, 120, 10]],
+      [{}, [20, 6, 120, 10]],
+    ] satisfies [Partial<Plate>, unknown][]) {
+      expect(pins.readIn(await build({ ...plate, ...change }))).toEqual(told);
+    }
+    // Earlier versions have saved no more than this.
+    const saved = picks.map((pair) => pair.map((pick) => ({ ...pick, inPart: undefined })));
+    expect(new Pins(saved).readIn(model)).toEqual([20, 6, 120, 10]);
+    expect(new Pins(saved).readIn(await build({ ...plate, width: 130 }))[2]).toBeUndefined();
+  },
+);
+
+test.each([
+  [
+    'replicad',
+    (height: number) =>
+      `import { makeBaseBox } from 'replicad'; export default () => makeBaseBox(40, 40, ${height});`,
+    'box.ts',
+    9,
+  ],
+  [
+    'OpenSCAD',
+    (height: number) => `translate([-20, -20, 0]) cube([40, 40, ${height}]);`,
+    'box.scad',
+    undefined,
+  ],
+] as const)(
+  'a pinned face in %s is told where it lies, or by its number',
+  async (_, sourceOf, path, higher) => {
+    const model = await showModel(path, sourceOf(6));
+    const pins = new Pins([[clickOn(model, 0, 0, 6), clickOn(model, 20, 0, 0)]]);
+    const told = [];
+    for (const height of [6, 9, 6])
+      told.push(...pins.readIn(await showModel(path, sourceOf(height))));
+    expect(told).toEqual([6, higher, 6]);
+  },
+);
+
+test('a pin doesn’t go over to another part that takes the name of its own', async () => {
+  const [low, high] = ['cube([10, 10, 5]);', 'translate([20, 0, 0]) cube([10, 10, 8]);'];
+  const model = await showModel('cubes.scad', low + high);
+  const pins = new Pins([[clickOn(model, 30, 0, 4)]]);
+  expect(pins.readIn(model)).toEqual([8]);
+  const changed = await showModel('cubes.scad', `translate([40, 0, 0]) ${low + low + high}`);
+  expect(pins.readIn(changed)).toEqual([undefined]);
 });
-
-function expectSame(feature: Feature | undefined, known: Feature): void {
-  expect(numbersOf(feature)).toEqual(numbersOf(known).map((number) => expect.closeTo(number, 2)));
-}
-
-/** Where it is, and how large if it is round, in millimetres. */
-function numbersOf(feature: Feature | undefined): number[] {
-  const inMillimetres = (point: Vector3) => point.toArray().map((metres) => 1000 * metres);
-  if (!feature) return [];
-  switch (feature.kind) {
-    case 'straight':
-      return [feature.from, feature.to].flatMap(inMillimetres);
-    case 'arc':
-      return [...inMillimetres(feature.center), 1000 * feature.radius];
-    default:
-      return inMillimetres(feature.at);
-  }
-}

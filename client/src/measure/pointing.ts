@@ -3,10 +3,9 @@ import { LineSegments, Mesh, Vector3, type Intersection, type Object3D } from 't
 import type { CanvasPlace } from '../geometry/clicks.ts';
 import type { CutFaceHit } from '../geometry/cut-face-hit.ts';
 import type { ModelView } from '../geometry/model-view.ts';
-import type { ShownModel } from '../geometry/shown-model.ts';
-import { edgeAt, edgesThrough, edgeWithId, isNear } from './edges.ts';
+import { edgeAt, edgesThrough, isNear } from './edges.ts';
 import { describeEdge, describeFace, type Feature } from './features.ts';
-import { faceAt, faceWithId, type Outline } from './outlines.ts';
+import { faceAt, type Outline } from './outlines.ts';
 import { endsOf, followRound, rimAt } from './rounds.ts';
 
 /** A corner, an edge or a face of the model that is shown. */
@@ -42,9 +41,8 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
     });
     if (!corner) return toEdge(partOf(shape), edge, points);
     const rim = rimAt(shape, corner);
-    return rim
-      ? toEdge(partOf(shape), rim, followRound(shape, rim))
-      : toCorner(partOf(shape), edgeThrough(shape, corner, edge.id)!, corner);
+    if (rim) return toEdge(partOf(shape), rim, followRound(shape, rim));
+    return toCorner(partOf(shape), shape, corner);
   }
   if (cutFace?.distance === nearest) return cutFaceAt(cutFace);
   if (!surface) return undefined;
@@ -81,69 +79,26 @@ function cutFaceAt({ plane, point }: CutFaceHit): Pointed {
   return { pick, feature: { kind: 'plane', at: point, normal: plane.normal.clone() }, outline: [] };
 }
 
-/** Finds the same place in another build of the model, if it is there for sure. */
-export function findAgain(model: ShownModel, pick: ViewPick): Pointed | undefined {
-  const part = model.parts.find(({ id }) => id === pick.part);
-  if (!part) return undefined;
-  const shapes: Object3D[] = [];
-  part.node.traverse((node) => void shapes.push(node));
-  for (const shape of shapes) {
-    const found =
-      pick.kind === 'face'
-        ? shape instanceof Mesh && findFace(shape, pick)
-        : shape instanceof LineSegments && findEdge(shape, pick, model.isPosed);
-    if (found) return found;
-  }
-  return undefined;
-}
-
-function findFace(shape: Mesh, { part, index, at }: ViewPick): Pointed | undefined {
-  const face = faceWithId(shape, index);
-  // A part whose faces have no names may have others in their places.
-  const isSame = face && (face.isNamed || isNear(face.points[0]!, new Vector3().fromArray(at)));
-  return isSame ? toFace(part, face) : undefined;
-}
-
-/** One more hole gives other edges other numbers, so what is in the same place comes before what has the same number. */
-function findEdge(
-  shape: LineSegments,
-  { part, kind, index, end, at }: ViewPick,
-  isPosed: boolean,
-): Pointed | undefined {
-  const place = new Vector3().fromArray(at);
-  const there = edgeThrough(shape, place, index);
-  const isThere = there && (there.id === index || !isPosed); // joints that are moved take edges elsewhere
-  const edge = isThere ? there : edgeWithId(shape, index);
-  if (!edge || !(isThere || edge.isNamed)) return undefined;
-  if (kind === 'edge') return toEdge(part, edge, followRound(shape, edge));
-  return toCorner(part, edge, isThere ? place : edge.points.at(end ?? 0)!);
-}
-
-/**
- * The edge that goes through a place. Of several, it is one that begins there, as a pinned one does, and then the one with
- * this id, or with the nearest one.
- */
-function edgeThrough(shape: LineSegments, place: Vector3, id: number): Outline | undefined {
-  const own = edgeWithId(shape, id);
-  if (own && isNear(own.points[0]!, place)) return own;
-  const leaves = (edge: Outline) => Number(isNear(edge.points[0]!, place));
-  return edgesThrough(shape, place).toSorted(
-    (one, other) => leaves(other) - leaves(one) || Math.abs(one.id - id) - Math.abs(other.id - id),
-  )[0];
-}
-
-function toEdge(part: string, { id, points }: Outline, outline: readonly Vector3[]): Pointed {
+export function toEdge(
+  part: string,
+  { id, points }: Outline,
+  outline: readonly Vector3[],
+): Pointed {
   const pick: ViewPick = { part, kind: 'edge', index: id, at: points[0]!.toArray() };
   return { pick, feature: describeEdge(outline), outline };
 }
 
-function toCorner(part: string, { id, points }: Outline, at: Vector3): Pointed {
-  const end = isNear(points[0]!, at) ? 0 : -1;
+export function toCorner(part: string, shape: LineSegments, at: Vector3): Pointed {
+  const ends = edgesThrough(shape, at).flatMap(({ id, points }) => [
+    { id, end: 0, point: points[0]! },
+    { id, end: -1, point: points.at(-1)! },
+  ]);
+  const { id, end } = ends.find(({ point }) => isNear(point, at))!;
   const pick: ViewPick = { part, kind: 'corner', index: id, end, at: at.toArray() };
   return { pick, feature: { kind: 'corner', at }, outline: [at] };
 }
 
-function toFace(part: string, { id, points, normals }: Outline): Pointed {
+export function toFace(part: string, { id, points, normals }: Outline): Pointed {
   const at = points[0]!;
   const pick: ViewPick = { part, kind: 'face', index: id, at: at.toArray() };
   return { pick, feature: describeFace(points, at, normals), outline: points };

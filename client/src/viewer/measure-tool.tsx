@@ -1,8 +1,9 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'preact/hooks';
 import { watchClicks, type CanvasPlace } from '../geometry/clicks.ts';
 import { watchPointer } from '../geometry/pointer-rest.ts';
+import { findAgain, pickAt } from '../measure/find-again.ts';
 import { alongAxes, measure, TOUCHING, type Finding } from '../measure/findings.ts';
-import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
+import { pointAt, type Pointed } from '../measure/pointing.ts';
 import type { ToolProps } from './cut-tool.tsx';
 import { showFinding } from './dimensions.tsx';
 import { showLength } from './lengths.ts';
@@ -37,7 +38,7 @@ export function MeasureTool({ state, solids }: ToolProps) {
       point(event.buttons === 0 ? pointAt(view, event) : undefined);
     const onClick = (place: CanvasPlace, { detail }: MouseEvent) => {
       if (detail > 1) return; // who clicks twice means one thing, and no distance from it to itself
-      const found = pointAt(view, place);
+      const found = pickAt(view, place);
       pick((before) => (!found ? [] : before.length === 1 ? [...before, found] : [found]));
     };
     watchPointer(canvas, look, signal);

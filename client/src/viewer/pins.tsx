@@ -1,3 +1,5 @@
+import { useEffect } from 'preact/hooks';
+import { renewPins } from '../measure/find-again.ts';
 import { Dimensions } from './dimensions.tsx';
 import { pinnedFindings } from './measure-tool.tsx';
 import type { ViewerState } from './state.ts';
@@ -6,9 +8,14 @@ import type { ViewerState } from './state.ts';
 export function Pins({ state }: { readonly state: ViewerState }) {
   const { value: view } = state.view;
   const { value: solids } = state.solids;
+  const { pinned, coordinates, settings } = state.options;
+  useEffect(() => {
+    const latest = solids ? renewPins(solids, pinned.value) : pinned.value;
+    if (JSON.stringify(latest) !== JSON.stringify(pinned.value)) pinned.value = latest;
+  }, [solids, pinned.value]);
   if (!view || !solids) return null;
-  void state.options.coordinates.value; // parts that move take their measurements along
+  void coordinates.value; // parts that move take their measurements along
   const findings = [...pinnedFindings({ state, solids }), ...state.measured.value];
-  const unit = state.options.settings.value['grid.unit'];
+  const unit = settings.value['grid.unit'];
   return findings.length > 0 && <Dimensions view={view} findings={findings} unit={unit} />;
 }

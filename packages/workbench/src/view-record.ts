@@ -75,8 +75,21 @@ export const viewPickSchema = z.object({
   index: z.int().min(0),
   /** The end of the edge that is the corner: 0 where the edge begins, -1 where it ends. */
   end: z.int().min(-1).max(0).optional(),
-  /** Where the pick was. A part whose edges and faces have no ids may have others in their places after a change. */
+  /** Where the pick was: the corner, or where the edge or the face begins. */
   at: vectorSchema,
+  /** What finds it after a change of the model. Without it, a pick counts while its number begins in the same place. */
+  inPart: z
+    .object({
+      /** Tells how the edges of the part hang together, whatever their sizes. While it is the same, the number holds. */
+      sign: z.string().optional(),
+      /** Its place among the edges, corners or faces of the part. */
+      number: z.int().min(0).optional(),
+      /** Places that it goes through, in the part's own frame. */
+      through: z.array(vectorSchema).min(1),
+      /** The direction that a face looks to there. */
+      normal: vectorSchema.optional(),
+    })
+    .optional(),
 });
 export type ViewPick = z.infer<typeof viewPickSchema>;
 

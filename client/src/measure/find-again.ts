@@ -1,0 +1,164 @@
+import type { Vector, ViewMeasurement, ViewPick } from '@zorlen/workbench';
+import { Line3, LineSegments, Mesh, Triangle, Vector3 } from 'three';
+import type { CanvasPlace } from '../geometry/clicks.ts';
+import type { ModelView } from '../geometry/model-view.ts';
+import type { Part, ShownModel } from '../geometry/shown-model.ts';
+import { edgeWithId, isNear } from './edges.ts';
+import { UNEVEN } from './features.ts';
+import {
+  frameOf,
+  isSameOrder,
+  numberedFacesOf,
+  numberingOf,
+  placesOn,
+  shapesOf,
+  type Numbering,
+} from './numbering.ts';
+import { faceThrough, faceWithId, type Outline } from './outlines.ts';
+import { pointAt, toCorner, toEdge, toFace, type Pointed } from './pointing.ts';
+import { followRound } from './rounds.ts';
+
+/** Finds what a click means, with all that finds it again. That takes too long wherever the pointer only rests. */
+export function pickAt(view: ModelView, place: CanvasPlace): Pointed | undefined {
+  const pointed = pointAt(view, place);
+  return pointed && (findAgain(view.model!, pointed.pick) ?? pointed);
+}
+
+/**
+ * The pins as this build has them, so that the next one is compared with it. A pin that isn't found stays as it was, and is
+ * back when the model has its old form again.
+ */
+export function renewPins(
+  model: ShownModel,
+  pins: readonly ViewMeasurement[],
+): readonly ViewMeasurement[] {
+  return pins.map((pin) => {
+    const picks = pin.picks.flatMap((pick) => findAgain(model, pick)?.pick ?? []);
+    return picks.length === pin.picks.length ? { picks } : pin;
+  });
+}
+
+/**
+ * Finds the same corner, edge or face in another build, if it is there for sure: by its number while only sizes have changed,
+ * and else where it was.
+ */
+export function findAgain(model: ShownModel, pick: ViewPick): Pointed | undefined {
+  const part = model.parts.find(({ id }) => id === pick.part);
+  const find = { corner: findCorner, edge: findEdge, face: findFace }[pick.kind];
+  return part && find(model, part, pick);
+}
+
+/** The number of what was picked, if that holds for this order. */
+function numberIn(sign: string, { inPart }: ViewPick): number | undefined {
+  return inPart?.sign !== undefined && isSameOrder(inPart.sign, sign) ? inPart.number : undefined;
+}
+
+function findCorner(model: ShownModel, part: Part, pick: ViewPick): Pointed | undefined {
+  const { sign, corners, edges } = numberingOf(part, model);
+  const frame = frameOf(part);
+  const place = pick.inPart
+    ? vectorOf(pick.inPart.through[0]!)
+    : vectorOf(pick.at).applyMatrix4(frame.clone().invert());
+  const number =
+    numberIn(sign, pick) ?? corners.findIndex((corner) => corner.distanceTo(place) < UNEVEN);
+  const corner = corners[number];
+  if (!corner) return undefined;
+  const { shape } = edges.find(({ points }) => [points[0], points.at(-1)].includes(corner))!;
+  const found = toCorner(part.id, shape, corner.clone().applyMatrix4(frame));
+  return keep(found, { sign, number, through: [corner.toArray()] });
+}
+
+function findEdge(model: ShownModel, part: Part, pick: ViewPick): Pointed | undefined {
+  const { sign, edges } = numberingOf(part, model);
+  const number = numberIn(sign, pick) ?? findNumber(edges, part, pick);
+  const edge = edges[number];
+  if (!edge) return undefined;
+  const outline = edgeWithId(edge.shape, edge.id)!;
+  const found = toEdge(part.id, outline, followRound(edge.shape, outline));
+  const through = placesOn(edge).map((place) => place.toArray());
+  return keep(found, { sign, number, through });
+}
+
+/** The number of the one edge that lies where the picked one did, or else -1. */
+function findNumber(
+  edges: Numbering['edges'],
+  part: Part,
+  { index, at, inPart }: ViewPick,
+): number {
+  if (inPart) {
+    const places = inPart.through.map(vectorOf);
+    const there = edges.filter(({ points }) => places.every((place) => goThrough(points, place)));
+    return there.length === 1 ? edges.indexOf(there[0]!) : -1;
+  }
+  for (const shape of shapesOf(part.node)) {
+    const own = shape instanceof LineSegments && edgeWithId(shape, index);
+    if (own && isNear(own.points[0]!, vectorOf(at))) {
+      return edges.findIndex((edge) => edge.shape === shape && edge.id === own.id);
+    }
+  }
+  return -1;
+}
+
+function goThrough(points: readonly Vector3[], place: Vector3): boolean {
+  const foot = new Vector3();
+  return points.slice(1).some((end, before) => {
+    new Line3(points[before], end).closestPointToPoint(place, true, foot);
+    return foot.distanceTo(place) < UNEVEN;
+  });
+}
+
+function findFace(model: ShownModel, part: Part, pick: ViewPick): Pointed | undefined {
+  const faces = numberedFacesOf(part);
+  const sign = faces.length > 0 ? numberingOf(part, model).sign : undefined;
+  const same = sign !== undefined && faces[numberIn(sign, pick) ?? -1];
+  const found = same
+    ? { shape: same.shape, face: faceWithId(same.shape, same.id)! }
+    : findFaceThere(part, pick);
+  if (!found) return undefined;
+  const { shape, face } = found;
+  const number = faces.findIndex((one) => one.shape === shape && one.id === face.id);
+  const toPart = frameOf(part).invert();
+  const inside = largestTriangle(face.points);
+  return keep(toFace(part.id, face), {
+    ...(number >= 0 && { sign, number }),
+    through: [inside.getMidpoint(new Vector3()).applyMatrix4(toPart).toArray()],
+    normal: inside.getNormal(new Vector3()).transformDirection(toPart).toArray(),
+  });
+}
+
+function findFaceThere(
+  part: Part,
+  { index, at, inPart }: ViewPick,
+): { readonly shape: Mesh; readonly face: Outline } | undefined {
+  const frame = frameOf(part);
+  for (const shape of shapesOf(part.node)) {
+    if (!(shape instanceof Mesh)) continue;
+    if (inPart?.normal) {
+      const place = vectorOf(inPart.through[0]!).applyMatrix4(frame);
+      const normal = vectorOf(inPart.normal).transformDirection(frame);
+      const face = faceThrough(shape, place, normal);
+      if (face) return { shape, face };
+    } else {
+      const face = faceWithId(shape, index);
+      if (face && isNear(face.points[0]!, vectorOf(at))) return { shape, face };
+    }
+  }
+  return undefined;
+}
+
+function largestTriangle(corners: readonly Vector3[]): Triangle {
+  let largest = new Triangle();
+  for (let first = 0; first < corners.length; first += 3) {
+    const triangle = new Triangle(corners[first], corners[first + 1], corners[first + 2]);
+    if (triangle.getArea() > largest.getArea()) largest = triangle;
+  }
+  return largest;
+}
+
+function keep({ pick, ...found }: Pointed, inPart: ViewPick['inPart']): Pointed {
+  return { ...found, pick: { ...pick, inPart } };
+}
+
+function vectorOf(place: Vector): Vector3 {
+  return new Vector3().fromArray(place);
+}
