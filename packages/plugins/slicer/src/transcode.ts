@@ -180,7 +180,7 @@ function warningsOf(
   ].filter((words) => words !== false);
   for (const [index, words] of unsupported.entries()) {
     const isLast = index === unsupported.length - 1;
-    const wayOut = `Turn the model so that less of it hangs, or cut it in two, ${inCode('rotate([180, 0, 0])')}`;
+    const wayOut = `Turn the model so that less of it hangs, lay separate parts side by side, or cut it in two, ${inCode('rotate([180, 0, 0])')}`;
     warn(`${words}, and the built-in slicer makes no supports.${isLast ? ` ${wayOut}` : ''}`);
   }
   if (narrowFoot !== undefined) {

@@ -151,7 +151,7 @@ function placeOnPlate(
 
 /** The window has no tool that turns or scales a model. */
 export const inCode = (call: string) =>
-  `in the model's code. For a file from elsewhere, write a model that imports it, such as a ".scad" file with \`${call} import("part.stl");\`, or ask the agent for one.`;
+  `in the model's code, or for an STL file by a ".scad" file with \`${call} import("part.stl");\`.`;
 
 const SMALL = 5; // millimetres
 
