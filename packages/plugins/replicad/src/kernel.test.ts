@@ -362,7 +362,9 @@ test('what holds no shape is told, and the rest is shown', async () => {
   expect(issues).toMatchObject([
     {
       severity: 'warning',
-      message: expect.stringContaining('"Shape 1" is empty: the model has used it up'),
+      message: expect.stringMatching(
+        /"Shape 1" is empty: .* used it up.*const turned = .*clone\(\)/,
+      ),
     },
     { message: 'The shape "Shape 3" is empty: it has no lines.' },
   ]);
@@ -563,7 +565,7 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     'a shape that was used up',
     modelOf('const lid = box();\nlid.translate(1, 0, 0);\nreturn lid.cut(box());'),
     {
-      message: expect.stringMatching(/used up.*clone\(\)/),
+      message: expect.stringMatching(/used up.*const turned = .*clone\(\)/),
       location: { fileName: 'a.ts' },
     },
   ],

@@ -12,6 +12,7 @@ import { kernelId } from './identity.ts';
 import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { originOf } from './library/routing.ts';
 import { describeUncalled } from './library/shape-arguments.ts';
+import { wayOnFromUsedShapes } from './library/used-shapes.ts';
 
 /**
  * The shapes in what a model returned, and warnings of those that hold nothing, which are left out. A model returns
@@ -127,9 +128,7 @@ function normalizeColorAndOpacity({ color, ...looks }: ShapeAppearance): ShapeAp
 
 function emptinessOf(shape: AnyShape | Drawing): string | undefined {
   if (isDrawing(shape)) return shape.toSVGViewBox() === '' ? 'it has no lines' : undefined;
-  if (isUsedUp(shape)) {
-    return 'the model has used it up. Most operations delete their shape; call them on its clone()';
-  }
+  if (isUsedUp(shape)) return `the model has used it up. ${wayOnFromUsedShapes}`;
   return shape.isNull ? 'the operation that makes it has no result' : undefined;
 }
 

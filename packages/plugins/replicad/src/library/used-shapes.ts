@@ -1,5 +1,8 @@
 import type { ReplicadLibrary } from './replicad-library.ts';
 
+export const wayOnFromUsedShapes =
+  'translate, rotate, mirror, scale, extrude and others delete what they are called on, and give a new shape. Go on with that, as in "const turned = part.rotate(…)", or call them on a clone()';
+
 /** Tells the way out where a model works on a shape that is used up. The library says only that it has been deleted. */
 export function explainUsedShapes({ Shape, WrappingObj }: ReplicadLibrary): void {
   const { get, ...wrapped } = Object.getOwnPropertyDescriptor(WrappingObj.prototype, 'wrapped')!;
@@ -10,10 +13,7 @@ export function explainUsedShapes({ Shape, WrappingObj }: ReplicadLibrary): void
         return get!.call(this);
       } catch (error) {
         if (!(this instanceof Shape)) throw error;
-        throw new Error(
-          'This shape has been used up. Most operations delete their shape; call them on its clone().',
-          { cause: error },
-        );
+        throw new Error(`This shape has been used up. ${wayOnFromUsedShapes}.`, { cause: error });
       }
     },
   });
