@@ -9,15 +9,19 @@ export interface Finding {
   readonly isAbout?: boolean;
   /** The two points between which the measurement is shown. */
   readonly points: readonly [Vector3, Vector3];
+  /** The two features that it was taken between. */
+  readonly between?: readonly [Feature, Feature];
 }
 
 /** In metres. A shorter distance is shown as 0 mm. */
 export const TOUCHING = 5e-6;
 const PARALLEL = 1e-3; // the sine of the angle: about a twentieth of a degree
+const STRAIGHT_ALONG = 1 - 1e-6; // the cosine. From above, the view is a little off.
 
 /** What one feature tells by itself, or two of them together. */
 export function measure(one: Feature, other?: Feature): Finding[] {
-  return other ? between(one, other) : ownOf(one);
+  if (!other) return ownOf(one);
+  return between(one, other).map((finding) => ({ ...finding, between: [one, other] }));
 }
 
 /**
@@ -31,12 +35,31 @@ export function alongAxes({ value, points: [from, to] }: Finding): readonly Axis
   return told.length > 1 ? told : [];
 }
 
+/**
+ * What a drawing from this side would tell. Who looks straight along an axis doesn't see how far a distance goes along it.
+ * Of faces, and of edges that lean towards the eye, only the whole distance is one that the part has.
+ */
+export function seenFrom(sight: Vector3, finding: Finding): Finding {
+  const axis = axes.find((one) => Math.abs(sight[one]) > STRAIGHT_ALONG);
+  if (finding.kind !== 'distance' || !axis) return finding;
+  if (!finding.between?.every((feature) => liesAcross(axis, feature))) return finding;
+  const [from, to] = finding.points;
+  const value = to.clone().sub(from).setComponent(axes.indexOf(axis), 0).length();
+  return value > TOUCHING ? { ...finding, value } : finding;
+}
+
+function liesAcross(axis: Axis, feature: Feature): boolean {
+  if (feature.kind !== 'straight') return feature.kind === 'corner' || feature.kind === 'arc';
+  return Math.abs(feature.to[axis] - feature.from[axis]) < TOUCHING;
+}
+
 export interface AxisLength {
-  readonly axis: (typeof axes)[number];
+  readonly axis: Axis;
   readonly length: number;
 }
 
 const axes = ['x', 'y', 'z'] as const;
+type Axis = (typeof axes)[number];
 
 function ownOf(feature: Feature): Finding[] {
   switch (feature.kind) {

@@ -1,7 +1,7 @@
 import { BoxGeometry, CylinderGeometry, Vector3, type BufferGeometry } from 'three';
 import { expect, test } from 'vitest';
 import { describeEdge, describeFace, type Feature } from './features.ts';
-import { alongAxes, measure } from './findings.ts';
+import { alongAxes, measure, seenFrom } from './findings.ts';
 
 const at = (x: number, y: number, z: number) => new Vector3(x, y, z);
 const corner = (x: number, y: number, z: number): Feature => ({ kind: 'corner', at: at(x, y, z) });
@@ -111,4 +111,27 @@ test.each<[name: string, one: Feature, other: Feature, told: string]>([
       .map(({ axis, length }) => `${axis} ${length}`)
       .join(', '),
   ).toBe(told);
+});
+
+const groove = edge(at(0, 0, 0), at(0, 50, 0));
+const sideEdge = edge(at(6, 0, 296), at(6, 50, 296));
+const leaning = [0, 10].map((z) => face(at(1, 0, 1), at(0, 0, z)));
+test.each<[name: string, sight: Vector3, one: Feature, other: Feature | undefined, told: number]>([
+  ['a groove from the right', at(1, 0, 0), groove, sideEdge, 296],
+  ['a groove from the front, where its depth is seen', at(0, -1, 0), groove, sideEdge, 296.061],
+  ['a groove from a corner', at(1, -1, 1).normalize(), groove, sideEdge, 296.061],
+  ['edges that lie one behind the other', at(0, 0, 1), groove, sideEdge, 6],
+  ['a board’s thickness from above', at(0, 0, 1), corner(0, 0, 0), corner(0, 0, 18), 18],
+  ['holes at different depths from above', at(0, 0, -1), arc(2, 360), corner(3, 4, 12), 5],
+  [
+    'edges that lean',
+    at(0, 0, 1),
+    edge(at(0, 0, 0), at(9, 0, 9)),
+    edge(at(0, 0, 5), at(9, 0, 14)),
+    3.536,
+  ],
+  ['faces that lean', at(0, 0, 1), leaning[0]!, leaning[1]!, 7.071],
+  ['a length', at(1, 0, 0), edge(at(0, 0, 0), at(3, 4, 0)), undefined, 5],
+])('the picture tells %s as a drawing would', (_, sight, one, other, told) => {
+  expect(seenFrom(sight, measure(one, other)[0]!).value).toBeCloseTo(told, 3);
 });

@@ -1,7 +1,7 @@
 import type { LengthUnit } from '@zorlen/workbench';
 import { useEffect, useRef } from 'preact/hooks';
 import type { ModelView } from '../geometry/model-view.ts';
-import type { Finding } from '../measure/findings.ts';
+import { seenFrom, type Finding } from '../measure/findings.ts';
 import {
   chooseLabelPlace,
   LABEL_HEIGHT,
@@ -32,14 +32,17 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
     () =>
       view.onDraw(() => {
         const labels: PlacedLabel[] = [];
-        for (const [index, { points }] of findings.entries()) {
+        const { direction } = view.orbit.pose;
+        for (const [index, finding] of findings.entries()) {
           const group = drawing.current?.children[index];
           const [line, begin, end, label] = Array.from(group?.children ?? []);
-          const [from, to] = points.map((point) => view.placeOf(point));
+          const [from, to] = finding.points.map((point) => view.placeOf(point));
           if (!line || !begin || !end || !label || !from || !to) continue;
           setAll(line, { x1: from.x, y1: from.y, x2: to.x, y2: to.y });
           setAll(begin, { cx: from.x, cy: from.y });
           setAll(end, { cx: to.x, cy: to.y });
+          const size = showFinding(seenFrom(direction, finding), unit);
+          label.textContent = (prefixes[finding.kind] ?? '') + size;
           const width = (label as SVGTextElement).getComputedTextLength() + 4; // with its outline
           const places = placesAlong(from, to).map(({ x, y }) => {
             return { x: inSight(x, width, view.canvas.clientWidth), y: y - 6 };
@@ -53,12 +56,12 @@ export function Dimensions({ view, findings, unit }: DimensionsProps) {
   );
   return (
     <svg class="dimensions" ref={drawing} aria-hidden="true">
-      {findings.map((finding, index) => (
+      {findings.map((_, index) => (
         <g key={index}>
           <line />
           <circle r="2.5" />
           <circle r="2.5" />
-          <text>{(prefixes[finding.kind] ?? '') + showFinding(finding, unit)}</text>
+          <text />
         </g>
       ))}
     </svg>
