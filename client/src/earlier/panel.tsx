@@ -29,6 +29,13 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
   const isToBring = ({ path: changed, kind }: FileChange) =>
     (kind === 'deleted' ? toBefore : toReturn)?.some((one) => one.path === changed);
   const { value: selected } = workspace.chosenModel;
+  const { files: sources = {} } = workspace.model.value?.firstPicture.value?.sources ?? {};
+  const wasSelectedThere = !toReturn?.some(
+    (change) => change.path === selected && change.kind === 'deleted',
+  );
+  /** Whether the change is seen in the model that is open. Sizes, for one, have no shapes of their own. */
+  const isInSelected = ({ path: changed, kind }: FileChange) =>
+    wasSelectedThere && kind !== 'deleted' && Object.hasOwn(sources, changed);
   /** The model that the change is about, if it was there then. */
   const modelIn = ({ path: changed }: FileChange): string | undefined => {
     const model = modelOfRecord(changed) ?? changed;
@@ -39,6 +46,7 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
     changeOf(path.value) ??
     changeOf(selected) ??
     changes.find((change) => selected !== undefined && modelIn(change) === selected) ??
+    changes.find(isInSelected) ??
     changes.find((change) => modelIn(change) !== undefined) ??
     changes[0];
   const text = useTextOf(chosen?.path, row, history);
@@ -52,7 +60,8 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
   /** A model that was deleted is seen as "Bring back" would bring it. */
   const deleted = chosen?.kind === 'deleted' && isModel ? chosen.path : undefined;
   const own = isModel ? chosen?.path : chosen && modelIn(chosen);
-  const model = own ?? selected;
+  const showsSelected = chosen && chosen.path !== path.value && isInSelected(chosen);
+  const model = showsSelected ? selected : (own ?? selected);
   const isOfAnother = shown.changes && model !== undefined && model !== (own ?? chosen?.path);
   return (
     <div id="earlier">

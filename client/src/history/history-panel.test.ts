@@ -115,6 +115,39 @@ test('a point that changed several scripts tells whose picture it has, and shows
   await app.until(`${status}?.includes('Saved wide-café.stl')`);
 });
 
+test('a point that changed a part shows the model that is open, once that was there', async () => {
+  const { app, folder } = await openProject();
+  const git = gitIn(folder);
+  const save = async (name: string, text: string) => {
+    writeFileSync(join(folder, name), text);
+    await expect.poll(() => git('show', `HEAD:${name}`), rarely).toBe(text);
+  };
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  await save('post.scad', 'height = 10; cube([5, 2, height]);');
+  await save('gate.scad', 'include <post.scad>\ntranslate([30, 0]) cube([1, 2, height]);');
+  await app.click('#files [title="gate.scad"]');
+  await app.until(`document.querySelector('.foot')?.textContent.includes('31 × 2 × 10')`);
+  await save('post.scad', 'height = 20; cube([5, 2, height]);');
+  await app.until(`document.querySelector('.foot')?.textContent.includes('31 × 2 × 20')`);
+
+  await app.click('#saved-state');
+  const titles = `[...document.querySelectorAll('#history .title')].map((one) => one.textContent)`;
+  await app.until(`${titles}.slice(0, 2).join() === 'post,gate'`);
+  const sees = (size: string) =>
+    app.until(`document.querySelector('#earlier .foot')?.textContent.includes('${size} mm')`);
+  await app.click('#history .revision');
+  await sees('31 × 2 × 20');
+  expect(await app.inPage(`document.querySelector('#earlier aside').textContent`)).toContain(
+    'The picture shows gate.scad.',
+  );
+  await app.click('#history li:nth-child(3) .revision');
+  await sees('5 × 2 × 10');
+  await app.click('#history .revision');
+  await sees('31 × 2 × 20');
+  await app.press('#earlier ul', 'post.scad changed');
+  await sees('5 × 2 × 20');
+});
+
 test('a restore can be undone until something else changes, and isn’t offered any longer', async () => {
   const { app, folder } = await openProject();
   const notice = `document.querySelector('#notice')?.textContent`;
