@@ -34,6 +34,7 @@ import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
 import { explainMissingSizes, explainUncalledModel } from './uncalled-model.ts';
+import { warnOfUnusedResults } from './unused-results.ts';
 
 export function describe(
   { entryPath }: KernelSourceRequest,
@@ -82,12 +83,13 @@ async function buildModel(
     return { ...issue, message: explainUncalledModel(message, code, context.replicadLibrary) };
   };
   const { signal } = runtime;
+  const unusedResults = warnOfUnusedResults(model.data);
   try {
     const result = await createGeometry(exports, { parameters, signal, formatError }, context);
-    return { code, result };
+    return { code, result: { ...result, issues: [...(result.issues ?? []), ...unusedResults] } };
   } catch (error) {
     // What the model was warned of before may be the cause: a flat disc has no upper edge to round.
-    const issues = [formatError(error), ...createWarnings(formatError)];
+    const issues = [formatError(error), ...createWarnings(formatError), ...unusedResults];
     throw new ReplicadBuildError(issues, { cause: error });
   }
 }

@@ -1,0 +1,43 @@
+import { createModelWarning } from '@zorlen/opencascade';
+import { createModelIssue, type ModelModule } from '@zorlen/runtime/kernel-services';
+import type { KernelIssue } from '@zorlen/types';
+import { kernelId } from './identity.ts';
+
+const changes = 'cut|fuse|intersect|fillet|chamfer|shell';
+/** Without `clone()`, these use solids up, which is told elsewhere, and a model's own pens are moved by them. */
+const moves = 'translate|rotate|mirror|scale';
+
+// Bundles have neither comments nor layout, so what stands before a call tells whether anybody takes its result.
+const statementStart = String.raw`[;)}]|(?<!\$)\{|\belse `;
+const loopStart = String.raw`\.forEach\((?:[\p{ID_Continue}$]+|\([^()]*\))=>`;
+const part = String.raw`(?<name>[\p{ID_Continue}$]+)(?<path>(?:\.[\p{ID_Continue}$]+|\[[^[\]]*\])*)`;
+const call = String.raw`(?<call>\.(?<change>${changes})|\.clone\(\)\.(?:${changes}|${moves}))\(`;
+const unusedResults = new RegExp(`(?<=${statementStart}|${loopStart})${part}${call}`, 'gu');
+
+/** Warns of `plate.cut(hole);`, which makes no hole here, though it does in many CAD programs. */
+export function warnOfUnusedResults({
+  code,
+  sourceMap,
+  entryUrl,
+}: ModelModule): readonly KernelIssue[] {
+  return [...code.matchAll(unusedResults)].flatMap(({ index, groups }) => {
+    const { name, path, call, change } = groups as Readonly<Record<string, string>>;
+    if (change && definesFunction(code, change)) return [];
+    const lines = code.slice(0, index).split('\n');
+    const place = new Error();
+    place.stack = `at ${name} (${entryUrl}:${lines.length}:${lines.at(-1)!.length + 1})`;
+    const { location, stackFrames } = createModelIssue(place, { kernelId, sourceMap, entryUrl });
+    if (!location) return []; // a package does it
+    const part = `${stackFrames![0]!.functionName}${path}`; // the bundler may have renamed it
+    const result = `${part}${call}(…)`;
+    const message = `${result} changes nothing by itself: it gives a new shape. Write "const result = ${result}", and go on with that, or in a loop "${part} = ${result}".`;
+    return [{ ...createModelWarning(kernelId, message), location }];
+  });
+}
+
+/** A class of the model's own may have a `cut` that changes its object. */
+function definesFunction(code: string, name: string): boolean {
+  return new RegExp(
+    String.raw`(?<!\.)\b${name}\(|\b${name}[:=](?:async\b ?)?(?:function\b|[\w$]+=>|\([^;]*?\)=>)`,
+  ).test(code);
+}
