@@ -112,6 +112,9 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
     );
   await point('pointerenter', 'touch');
   await point('pointerleave', 'touch'); // as with each tap
+  await app.until(
+    `document.querySelector('.start .working-machines').textContent.includes('part.gcode')`,
+  );
   await app.click('.start .working-machines .stop');
   // No other button comes under the pointer, which may press once more.
   await app.until(`document.querySelector('.working-machines li')?.dataset.state === 'ready'`);

@@ -31,8 +31,8 @@ async function open(): Promise<void> {
   pageMachines.value = new MachinesState(scope, requireShownProject);
 }
 
-/** What works now, for the bar of every page. */
-export function MachinesInBar() {
+/** What works now, for the bar of every page. One with room for it also tells the programs. */
+export function MachinesInBar({ tellsPrograms = false }: { readonly tellsPrograms?: boolean }) {
   const { value: state } = pageMachines;
-  return state && Working ? <Working state={state} /> : null;
+  return state && Working ? <Working state={state} tellsPrograms={tellsPrograms} /> : null;
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { isLiveRun } from '@zorlen/runtime/machines';
 import type { MachineProps } from './state.ts';
-import { isOutOfSight, wordsOfRun, wordsOfSilence } from './words.ts';
+import { isOutOfSight, nameOfRun, wordsOfRun, wordsOfSilence } from './words.ts';
 
 /** The program that runs, with how old the news of it is, or the one that has ended last. */
 export function Run({ entry, state }: MachineProps) {
@@ -10,12 +10,11 @@ export function Run({ entry, state }: MachineProps) {
   // Without a program, silence means nothing: routers say nothing while they home.
   const silence = useSilence(observedAt, isLiveRun(run) && !isLost);
   if (!run) return null;
-  // People know it by the name of its job, not by that of the file on the machine.
-  const job = state.jobs.jobs.value.find((one) => one.run?.runId === run.runId);
+  const name = nameOfRun(run, state.jobs.jobs.value);
   const shown = {
     ...run,
     ...(isLost && { state: 'unknown' as const }),
-    ...(job && { program: { name: job.program.name } }),
+    ...(name !== undefined && { program: { name } }),
   };
   return (
     <div class="run">

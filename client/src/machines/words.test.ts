@@ -1,6 +1,13 @@
 import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
-import { stateOf, wordsOfEnded, wordsOfFacts, wordsOfJob, wordsOfValue } from './words.ts';
+import {
+  stateOf,
+  wordsOfEnded,
+  wordsOfFacts,
+  wordsOfJob,
+  wordsOfRest,
+  wordsOfValue,
+} from './words.ts';
 
 test('a job tells what its program does, also where something else was chosen', () => {
   const job = {
@@ -61,6 +68,21 @@ test('nobody is told that a program runs on a machine that was lost, nor that no
   expect(wordsWhen('disconnected', 'running', { observedAt })).toBe('Not connected');
   const isLong = { observedAt, remaining: 40 * hour };
   expect(wordsWhen('disconnected', 'running', isLong)).toBe('Not connected, may still run');
+});
+
+test('a machine at work tells how much is left of what, as far as that is known', () => {
+  const job = { program: { name: 'plate.gcode.3mf' }, run: { runId: 'r' } } as MachineJob;
+  const restOf = (run: object, connection = 'connected') => {
+    const snapshot = { connection, run: { state: 'running', progress: {}, ...run } };
+    return wordsOfRest({ snapshot } as unknown as MachineDirectoryEntry, [job]);
+  };
+  const progress = { remaining: 21 * 60_000 };
+  const program = { name: 'qiv-model-7.gcode' }; // as the file is called on the printer
+  expect(restOf({ runId: 'r', program, progress })).toBe('21 min left of plate.gcode.3mf');
+  expect(restOf({ runId: 'begun at the printer', progress })).toBe('21 min left');
+  expect(restOf({ runId: 'r' })).toBe('plate.gcode.3mf');
+  expect(restOf({ runId: 'r', state: 'completed' })).toBe('');
+  expect(restOf({ runId: 'r', progress }, 'disconnected')).toBe('');
 });
 
 test('a milling job tells how far it goes from its zero, and with which bits', () => {

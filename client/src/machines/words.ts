@@ -14,7 +14,7 @@ import { showUnit } from '../parameters/typed-number.ts';
 import { labelOf, type ParameterField } from './parameter-fields.ts';
 import type { MachineStop } from './stops.ts';
 
-const stateWords = {
+export const stateWords = {
   ready: 'Ready',
   active: 'Working',
   held: 'On hold',
@@ -129,6 +129,22 @@ export function wordsOfRun(run: MachineRun, silence?: string): string {
         : undefined),
   ].filter((fact) => fact !== undefined);
   return [`${program?.name ?? 'A program'} ${runWords[state]}`, ...new Set(facts)].join(' · ');
+}
+
+/** People know a program by the name of its job, not by that of the file on the machine. */
+export const nameOfRun = (
+  { runId, program }: MachineRun,
+  jobs: readonly MachineJob[],
+): string | undefined =>
+  jobs.find(({ run }) => run?.runId === runId)?.program.name ?? program?.name;
+
+/** "21 min left of plate.gcode.3mf", as far as it is known. */
+export function wordsOfRest(entry: MachineDirectoryEntry, jobs: readonly MachineJob[]): string {
+  const { run } = entry.snapshot;
+  if (isOutOfSight(entry) || !isLiveRun(run)) return '';
+  const { remaining } = run.progress;
+  const time = remaining === undefined ? undefined : `${durationOf(remaining)} left`;
+  return [time, nameOfRun(run, jobs)].filter((words) => words !== undefined).join(' of ');
 }
 
 const number = new Intl.NumberFormat(undefined, {

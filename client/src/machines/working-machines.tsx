@@ -1,13 +1,19 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { showForNow } from '../notice/state.ts';
 import type { MachinesState } from './state.ts';
-import { stateOf, warningOfStop, wordsOfStop } from './words.ts';
+import { stateOf, stateWords, warningOfStop, wordsOfRest, wordsOfStop } from './words.ts';
+
+interface WorkingMachinesProps {
+  readonly state: MachinesState;
+  /** Whether what runs is told in place of "Working". */
+  readonly tellsPrograms: boolean;
+}
 
 /**
  * The machines that work, are on hold or were lost at work, each with its stop button, for the bar of every page. None goes
  * while the pointer is there: the next one would take its place, and whoever presses "Stop" twice would stop that as well.
  */
-export function WorkingMachines({ state }: { readonly state: MachinesState }) {
+export function WorkingMachines({ state, tellsPrograms }: WorkingMachinesProps) {
   const stops = state.stops.open.value;
   const [stoppedHere, setStoppedHere] = useState<ReadonlySet<string>>(new Set());
   useWarnings(state, stoppedHere);
@@ -27,8 +33,9 @@ export function WorkingMachines({ state }: { readonly state: MachinesState }) {
   if (working.length === 0) return null;
   return (
     <ul class="working-machines" aria-label="Machines at work" {...pointerEvents}>
-      {working.map(({ entry, kind, words: stateWords, stop }) => {
-        const words = stop ? wordsOfStop(stop) : stateWords;
+      {working.map(({ entry, kind, words: ownWords, stop }) => {
+        const words = stop ? wordsOfStop(stop) : ownWords;
+        const program = tellsPrograms ? wordsOfRest(entry, state.jobs.jobs.value) : '';
         return (
           <li
             key={entry.machineId}
@@ -36,7 +43,8 @@ export function WorkingMachines({ state }: { readonly state: MachinesState }) {
             title={`${entry.name}: ${words}`}
           >
             <strong>{entry.name}</strong>
-            <span role="status">{words}</span>
+            <span role="status">{program !== '' && words === stateWords.active ? '' : words}</span>
+            {program !== '' && <span>{program}</span> /* a status would be read out each minute */}
             <button
               type="button"
               class="stop"

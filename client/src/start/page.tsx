@@ -51,7 +51,6 @@ export function StartPage() {
             <MenuEntry onChoose={() => void openGuide('guide')}>Guide</MenuEntry>
             <ApplicationEntries />
           </Menu>
-          <MachinesInBar />
         </header>
         <nav id="files" aria-label="Examples and projects">
           <p>Open the folder that has your models, or begin with an example.</p>
@@ -62,6 +61,8 @@ export function StartPage() {
           <RecentProjects />
         </nav>
         <ExampleText name={name} text={text} />
+        {/* Last, so that nothing moves under the pointer when a machine begins or ends. */}
+        <MachinesInBar tellsPrograms />
       </div>
       <Viewer state={viewer.state} openPlace={() => undefined} />
       {model && <Parameters title="Parameters" state={model.parameters} />}
