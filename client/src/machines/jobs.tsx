@@ -84,16 +84,18 @@ function Job({ job, entry, state }: JobProps) {
         {wordsOfJob(job, isOutOfSight(entry))}
         {requestedBy.kind === 'agent' && ' · asked for by the agent'}
       </p>
-      <dl class="values">
-        {wordsOfFacts(isWaiting ? withoutChoices(job) : job, submissionFieldsOf(capabilities)).map(
-          ({ label, words }) => (
-            <div key={label}>
-              <dt>{label}</dt>
-              <dd>{words}</dd>
-            </div>
-          ),
-        )}
-      </dl>
+      {(isWaiting || !fffProcessOf(capabilities)) && (
+        <dl class="values">
+          {wordsOfFacts(withoutChoices(job), submissionFieldsOf(capabilities)).map(
+            ({ label, words }) => (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd>{words}</dd>
+              </div>
+            ),
+          )}
+        </dl>
+      )}
       {isWaiting && <Filaments job={job} entry={entry} state={state} />}
       {isWaiting &&
         warningsOf(job).map((warning) => (

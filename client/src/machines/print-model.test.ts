@@ -135,6 +135,7 @@ test('black is printed from the black spool, and a print ends once the person is
   await app.press('#machines .controls', 'Cancel the print');
   await app.press('dialog', 'Keep the print');
   await app.until(`document.querySelector('#machines .job')?.innerText.includes('Runs')`);
+  expect(await app.inPage(`document.querySelector('#machines .job dl') === null`)).toBe(true);
   await app.press('#machines .controls', 'Cancel the print');
   await app.press('dialog', 'End the print');
   await app.until(`document.querySelector('#machines .jobs')?.innerText.includes('Cancelled')`);

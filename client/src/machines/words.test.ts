@@ -14,7 +14,8 @@ test('a job tells what its program does, also where something else was chosen', 
     program: { name: 'part', facts: { process: 'fff', layers: 40, bedLeveling: false } },
     configuration: { bedLeveling: true, timelapse: true },
   } as unknown as MachineJob;
-  const tick = { input: { kind: 'tick' }, isRequired: false } as const;
+  const hint = 'Prints that Qiv slices itself don’t do it.'; // stands beside the choice
+  const tick = { input: { kind: 'tick' }, isRequired: false, hint } as const;
   const fields = [
     { name: 'bedLeveling', label: 'Level the bed first', ...tick },
     { name: 'timelapse', label: 'Record a time-lapse', ...tick },

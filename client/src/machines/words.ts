@@ -324,12 +324,8 @@ export function wordsOfFacts(
     ...(configuration as JsonObject),
     ...facts,
   };
-  for (const { name, label, input, hint } of fields) {
+  for (const { name, label, input } of fields) {
     const value = values[name];
-    if (facts[name] === false && hint !== undefined) {
-      tell(label, `No. ${hint}`); // whatever was chosen
-      continue;
-    }
     const choice =
       input.kind === 'choice' ? input.choices.find((one) => one.value === value) : undefined;
     tell(label, choice?.title ?? value);
