@@ -405,6 +405,18 @@ test('faults are told at their byte in the entry, those of other files where it 
   ]);
 });
 
+test.each(['include', 'use'])(
+  'a mistake in a file that a model names by "%s" leaves no other model in its place',
+  async (naming) => {
+    const source = `cube(3);\n${naming} <sizes.scad>\ncube(size());`;
+    const files = { 'sizes.scad': 'function size() = 5 + ;' };
+    const { diagnostics, triangleCount } = await renderModel(source, { files });
+    expect(triangleCount).toBe(0);
+    const message = 'sizes.scad, line 1: Expected a value, but found ";".';
+    expect(diagnostics).toEqual([{ message, severity: 'error', start: source.indexOf(naming) }]);
+  },
+);
+
 test('where flat shapes and solids meet, the first one that is left out is marked', async () => {
   const source = 'r = 3;\ncube(r);\nsphere(r);\ncircle(r);\nsquare(r);';
   const { diagnostics } = await renderModel(source);

@@ -1,5 +1,6 @@
 import { messageOf } from '@zorlen/core';
 import { describeMissingFile, fontFile } from '../files/references.ts';
+import { ModelFault } from '../language/model-fault.ts';
 import type { Statement } from '../language/syntax.ts';
 import type { Run } from './run.ts';
 import { findDynamic, Names, type Dynamics, type Scope, type UsedFile } from './scope.ts';
@@ -101,7 +102,8 @@ export class UsedFiles {
           : ` Copy the library's folder "${folder}" into that of the project. A link isn't enough.`;
       report.warn(`${describeMissingFile(path)}${remedy}`, at);
     } else if (file.fault !== undefined) {
-      report.fail(file.fault.message, file.base + file.fault.offset);
+      // Without what the file defines, the rest would be another model: people type in it, and go on seeing theirs.
+      throw new ModelFault(file.fault.message, file.base + file.fault.offset);
     }
     return file;
   }
