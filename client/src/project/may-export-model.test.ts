@@ -21,6 +21,13 @@ test.each([
   ['def main():\n    return Box(1, 2, 3)', true, 'plate.py'],
   ['"""Sizes of the\nmain plate"""\nwall = dict(default=2)  # of main', false, 'sizes.py'],
   ['screw = dict(name="main screw", length=12)', false, 'sizes.py'],
+  ['use <nuts.scad>\nwall /* mm */ = 2;;\nmodule screw() cube(wall);', false, 'screws.scad'],
+  ['function half(x) = x / 2;\n#cube(half(3));', true, 'SCREW.SCAD'],
+  ['include <box.scad>\nwall = 3;', true, 'wide-box.scad'],
+  ['wall = ;', undefined, 'half-typed.scad'],
+  ['// for the sketch\nexport sketchWidth = 2in', false, 'sizes.kcl'],
+  ['plate = startSketchOn(XY)', true, 'plate.kcl'],
+  ['gear::spur(nTeeth = 21)', true, 'gear.kcl'],
 ])('%s may be a model: %s', (script, isModel, path = '') => {
   expect(mayExportModel(script, path)).toBe(isModel);
 });

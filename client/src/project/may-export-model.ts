@@ -1,4 +1,4 @@
-import { drawsCircuit, runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
+import { drawsCircuit, makesShapes, runsAsModel } from '@zorlen/desktop-runtime/model-scripts';
 
 const commentOrText = /(?<!\\)\/\*|\/\/|["'`]/g;
 /** What ends a comment or a text that begins so, or is skipped in it. */
@@ -14,12 +14,16 @@ const modelExport =
   /\bmain\b|\bdefault\b(?!\s*[:{])|\bmodule\.exports\s*=\s*(?:[^\s{]|\{[^()=;]*(?:\.\.\.|\bdefault\s*:))|\bexport\s*[*=]/;
 /** Short texts are left out, too, since Python never exports by them. */
 const pythonComment = /("""|''')[^]*?\1|"[^"\n]{0,200}"|'[^'\n]{0,200}'|#.*/g;
+/** All solids in KCL begin so, or come from another file. */
+const kclSolid = /\b(?:startSketch\w*|startProfile\w*|sketch|import|gear::\w+)\b/;
 
 /**
- * Tells scripts that only help models from those that may be one: these export their function by the name "main" or
- * as the default, and Python ones may do without one.
+ * Tells files that only help models from those that may be one: scripts export their function by the name "main" or as the
+ * default, and Python ones may do without one. Undefined while an OpenSCAD file has a mistake.
  */
-export function mayExportModel(script: string, path = ''): boolean {
+export function mayExportModel(script: string, path = ''): boolean | undefined {
+  if (/\.scad$/i.test(path)) return makesShapes(script);
+  if (/\.kcl$/i.test(path)) return kclSolid.test(withoutRemarks(script));
   if (/\.[jt]sx$/i.test(path)) return drawsCircuit(script);
   if (/\.py$/i.test(path)) {
     const code = script.replaceAll(pythonComment, '');

@@ -195,22 +195,36 @@ test('whoever mistypes the ending of a new model is told, and led to its shape',
   await app.until(`document.querySelector('#notice').textContent === ''`);
 });
 
-test('a library without shapes leaves the view to the text that uses it', async () => {
+test('a file of modules leaves its model in view, also while half a number stands there, until one is called', async () => {
   const { app, folder } = await openOtherProject();
-  writeFileSync(join(folder, 'screws.scad'), 'module screw() cylinder(h = 9);');
-  writeFileSync(join(folder, 'box.scad'), 'cube(4);');
-  const sees = (model: string, text: string) =>
-    app.until(`${front} === 'Files,Parameters,View of ${model},${text}'`);
-  const lookAtLibrary = async () => {
-    await openToStay(app, 'screws.scad');
-    await sees('screws.scad', 'screws.scad');
-    await app.until(`document.querySelector('.foot')?.textContent.includes('no shapes')`);
-  };
+  const write = (text: string) => writeFileSync(join(folder, 'screws.scad'), text);
+  const screws = 'module screw() cube([2, 3, 9]);';
+  write(`wall = 3;\n${screws}`);
+  writeFileSync(join(folder, 'box.scad'), 'use <screws.scad>\ncube(4); screw();');
+  const sees = (model: string, text: string, size: string) =>
+    app.until(`${front} === 'Files,Parameters,View of ${model},${text}' &&
+      document.querySelector('.viewer .size')?.textContent.includes('${size}')`);
   await openToStay(app, 'box.scad');
-  await sees('box.scad', 'box.scad');
-  await lookAtLibrary();
+  await sees('box.scad', 'box.scad', '× 9 mm');
+  await openToStay(app, 'screws.scad');
+  await app.until(`document.querySelector('.cm-content')?.textContent.includes('module screw')`);
+  await sees('box.scad', 'screws.scad', '× 9 mm');
+
+  write(`wall = ;\n${screws}`);
+  const problem = `document.querySelector('.issues')?.textContent.includes('screws.scad, line 1')`;
+  await app.until(problem);
+  for (const path of ['box.scad', 'screws.scad']) {
+    await openToStay(app, path);
+    await sees('box.scad', path, '× 9 mm');
+  }
+  write(`wall = 4;\n${screws}`);
+  await app.until(`!${problem}`);
+  await sees('box.scad', 'screws.scad', '× 9 mm');
+
+  write(`wall = 4;\n${screws}\nscrew();`);
+  await sees('screws.scad', 'screws.scad', '2 × 3 × 9 mm');
   await app.inPage(chooseTab('box.scad'));
-  await sees('box.scad', 'box.scad');
+  await sees('box.scad', 'box.scad', '× 9 mm');
 });
 
 test('the view follows to the text of another model, but not to a part, and finds each as it was left', async () => {

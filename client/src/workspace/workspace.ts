@@ -79,8 +79,8 @@ export class Workspace {
   #latest: string | undefined;
   /** The path of a text that the person has turned to, until it is clear which view belongs to it. */
   readonly #turnedTo = signal<string | undefined>(undefined);
-  /** Whether each text that was looked at is still to become a model: it was made just now, or was empty then. */
-  readonly #isAwaited = new Map<string, boolean>();
+  /** Why each text that was looked at is shown once it is a model: it was new or empty then, or only helps others. */
+  readonly #awaited = new Map<string, 'new' | 'helper' | undefined>();
   readonly #viewers = signal<ReadonlyMap<string, ViewerState>>(new Map());
   /** The tab of the view that was used last. */
   readonly #activeView = signal<LayoutTab>(modelTab);
@@ -205,8 +205,8 @@ export class Workspace {
     this.#replaceTabs(
       (tab) => (isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab) as LayoutTab,
     );
-    for (const [path, isAwaited] of Array.from(this.#isAwaited)) {
-      if (isAtOrBelow(path, from)) this.#isAwaited.set(moved(path), isAwaited);
+    for (const [path, reason] of Array.from(this.#awaited)) {
+      if (isAtOrBelow(path, from)) this.#awaited.set(moved(path), reason);
     }
     if (this.#latest !== undefined && isAtOrBelow(this.#latest, from)) {
       this.#latest = moved(this.#latest);
@@ -289,7 +289,7 @@ export class Workspace {
     this.#latest = path;
     this.#turnedTo.value = undefined;
     this.newFile.value = isNew ? path : undefined;
-    if (isNew) this.#isAwaited.set(path, true);
+    if (isNew) this.#awaited.set(path, 'new');
     this.files.reveal(path);
     // In passing, it would take the place of a text, which is small for a picture.
     const isPassing = options.isPassing === true && !isProgram(path);
@@ -306,23 +306,30 @@ export class Workspace {
 
   /** What is no model is only shown as text, beside the picture that is there. */
   async #showIfModel(path: string): Promise<void> {
-    if (!(await this.#isModel(path)) || path !== this.#latest) return;
+    const { value: main = path } = this.mainModel;
+    const isOnlyOne = isSurelyModelName(path) && path === main; // without shapes, its view tells that
+    if (!(isOnlyOne || (await this.#isModel(path))) || path !== this.#latest) return;
     this.#bringToFront(this.#turnTo(path));
   }
 
   /**
-   * A new text, or one that began empty, is shown as soon as it is a model. Others that become models, such as helpers,
-   * don't take the place of their assembly.
+   * A new text, or one that began empty, is shown as soon as it is a model. So is a helper in OpenSCAD or KCL: people try a
+   * module by a call at the end of its file. Scripts that become models don't take the place of their assembly.
    */
   #showOnceModel(): void {
     const file = this.texts.get(this.shownFile.value ?? '');
     if (file?.state.value.name !== 'saved') return;
     const { path, text } = file;
     const isEmpty = text.trim() === '';
-    if (!this.#isAwaited.has(path)) this.#isAwaited.set(path, isEmpty);
-    if (isEmpty || !this.#isAwaited.get(path) || !isModelName(path)) return;
-    if (!isSurelyModelName(path) && !mayExportModel(text, path)) return;
-    this.#isAwaited.set(path, false);
+    if (!this.#awaited.has(path)) this.#awaited.set(path, isEmpty ? 'new' : undefined);
+    if (isEmpty || !isModelName(path)) return;
+    const reason = this.#awaited.get(path);
+    const isModel = !isToldByText(path) || this.#isModelText(text, path);
+    const isHelper = !isModel && isSurelyModelName(path);
+    if (isHelper) this.#awaited.set(path, 'helper');
+    const isSeen = isModel || (isHelper && this.mainModel.peek() === undefined);
+    if (reason === undefined || !isSeen) return;
+    this.#awaited.set(path, undefined);
     untracked(() => {
       const view = this.#turnTo(path);
       if (!this.#sharesGroup(view, path)) this.#bringToFront(view); // or it would hide what the person types
@@ -479,13 +486,18 @@ export class Workspace {
 
   async #isModel(path: string): Promise<boolean> {
     if (!isModelName(path)) return false;
-    if (isSurelyModelName(path)) return true;
+    if (!isToldByText(path)) return true;
     try {
       const files = await this.project.files;
-      return mayExportModel(await files.readFile(path, 'utf8'), path);
+      return this.#isModelText(await files.readFile(path, 'utf8'), path);
     } catch {
-      return false; // the editor tells why it can't be read
+      return isSurelyModelName(path); // the editor tells why it can't be read
     }
+  }
+
+  /** Sizes stay sizes while one of them is half typed. */
+  #isModelText(text: string, path: string): boolean {
+    return mayExportModel(text, path) ?? this.#awaited.get(path) !== 'helper';
   }
 
   /** The first model of a folder opens by itself, also when it is made there later, or becomes one. */
@@ -522,6 +534,11 @@ export class Workspace {
 
 function isMain(view: LayoutTab): boolean {
   return tabKey(view) === tabKey(modelTab);
+}
+
+/** Files with sizes or modules for other models have the same names as these. */
+function isToldByText(path: string): boolean {
+  return !isSurelyModelName(path) || /\.(?:scad|kcl)$/i.test(path);
 }
 
 /** What the person does to see the shape of a file that opens as text only. */

@@ -1,3 +1,19 @@
+import { parseSource } from '@zorlen/openscad/parser';
+
+const scadDefinitions = new Set(['assignment', 'functionDefinition', 'module', 'use']);
+
+/**
+ * Whether an OpenSCAD file makes something, rather than only defining what others use. An `include` may, too: variants of a
+ * model consist of it and other values. Undefined while the file has a mistake.
+ */
+export function makesShapes(source: string): boolean | undefined {
+  try {
+    return parseSource(source, 0).some(({ kind }) => !scadDefinitions.has(kind));
+  } catch {
+    return undefined;
+  }
+}
+
 /** The library's manual prints its lessons without their import. */
 const usesLibrary =
   /^(?:from\s+build123d\b|import\s.*\bbuild123d\b|with\s+Build(?:Part|Sketch|Line)\s*\()/m;
