@@ -26,13 +26,6 @@ type Attempt = (machineId: string, task: () => Promise<unknown>) => Promise<unkn
 type JobRequest = Pick<JobPlan, 'artifact'> &
   Partial<Pick<JobPlan, 'program'>> & { readonly configuration: MachineParameters };
 
-export interface Printed {
-  /** Undefined when the printer took none, which its card tells. */
-  readonly job: MachineJob | undefined;
-  /** What the slicer says of the model. */
-  readonly warnings: readonly string[];
-}
-
 export interface ProgramChoices {
   readonly configuration: MachineParameters;
   /** The slot that filament comes from, unless somebody says otherwise. */
@@ -191,13 +184,16 @@ export class MachineJobsState {
     await this.#machines.resolveJob({ jobId, resolution }).catch(() => undefined);
   }
 
-  /** Slices a model for a printer, and has the printer look at the program. Throws the reason why there is none. */
+  /**
+   * Slices a model for a printer, and has the printer look at the program. Throws the reason why there is none. Returns
+   * nothing when the printer took none, which its card tells.
+   */
   async print(
     machine: MachineDirectoryEntry,
     model: OpenModel,
     changes: PictureChanges,
     former?: MachineJob,
-  ): Promise<Printed> {
+  ): Promise<MachineJob | undefined> {
     const { failsByItsColors, planPrint } = await import('./print-model.ts');
     const provider = this.#options.providerOf(machine);
     const project = this.#options.project();
@@ -217,8 +213,7 @@ export class MachineJobsState {
       .catch(() => undefined); // the next print tries again
     const job = await this.#request(machine, async () => plan);
     if (job && singleFilament) this.#inOneColor.add(job.jobId);
-    const warnings = (plan.warnings ?? []).map(({ message }) => message);
-    return { job, warnings };
+    return job;
   }
 
   /** Whether the job's files are those of the project that is open. */
@@ -280,7 +275,7 @@ export class MachineJobsState {
     const model = models.use(entry); // it needn't be seen any more
     try {
       await untilBuilt(model);
-      return (await this.print(machine, model, workspace.pictureChangesOf(entry), job)).job;
+      return await this.print(machine, model, workspace.pictureChangesOf(entry), job);
     } finally {
       models.leave(model);
     }

@@ -99,7 +99,7 @@ function Job({ job, entry, state }: JobProps) {
       {isWaiting && <Filaments job={job} entry={entry} state={state} />}
       {isWaiting &&
         warningsOf(job).map((warning) => (
-          <p key={warning} class="alert">
+          <p key={warning} class="alert" role="alert">
             {warning}
           </p>
         ))}

@@ -8,7 +8,7 @@ import type {
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { Attendance } from './attendance.tsx';
-import { wantsAttention } from './attention.ts';
+import { openJobs, wantsAttention } from './attention.ts';
 import { Controls, isOffered } from './controls.tsx';
 import { Fold } from './fold.tsx';
 import { Jobs } from './jobs.tsx';
@@ -40,6 +40,10 @@ export function MachineCard({ entry, state, isOnly }: MachineProps & { readonly 
   useEffect(() => {
     if (isWanted) setOpen(true); // it stays open afterwards: somebody may be about to go on with it
   }, [isWanted]);
+  const askedFor = openJobs(jobs).find(({ jobId }) => jobId === state.jobs.wanted.value)?.jobId;
+  useEffect(() => {
+    if (askedFor !== undefined) setOpen(true); // it tells what the slicer warns of
+  }, [askedFor]);
   const card = useRef<HTMLLIElement>(null);
   const isLinked = linkedMachine.value === machineId;
   useEffect(() => {

@@ -37,6 +37,7 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await app.press('.viewer', 'Print on Simulated A1 mini');
   await cardSays('The print also has “Wall”, which is hidden.');
   await cardSays('Load A1 first.');
+  await app.until(`document.querySelector('.viewer .status').textContent === ''`); // nothing hides the model
   await app.inPage(`{
     const slots = document.querySelector('#machines .filament select');
     slots.value = 1;
@@ -80,10 +81,19 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await app.press('#machines .job', 'Start on Simulated A1 mini');
   await cardSays('bracket.gcode.3mf: Done');
 
+  const untilWaiting = (count: number) =>
+    app.until(`document.querySelectorAll('#machines .job').length === ${count}`);
   await app.press('.viewer', 'Print on Simulated A1 mini');
+  await untilWaiting(1);
+  await app.press('#machines h2', 'Simulated A1 mini');
+  await untilWaiting(0);
+  await app.press('.viewer', 'Print on Simulated A1 mini'); // which opens the card again
+  await untilWaiting(2);
+  await app.press('#machines .job', 'Withdraw');
+  await untilWaiting(1);
   await app.press('#machines .job', 'Withdraw');
   await app.press('#machines .jobs', 'Earlier programs');
-  await app.until(`document.querySelectorAll('#machines .jobs > ul > li').length === 4`);
+  await app.until(`document.querySelectorAll('#machines .jobs > ul > li').length === 5`);
 });
 
 /** A blue token with a black mark. */

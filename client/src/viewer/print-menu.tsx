@@ -24,8 +24,8 @@ export function PrintMenu({ state, model, showMachines }: PrintMenuProps) {
   const print = async (entry: MachineDirectoryEntry) => {
     const task = status.begin(`Slicing for ${entry.name} …`);
     try {
-      const { job, warnings } = await machines.jobs.print(entry, model, state.pictureChanges);
-      task.say('', { warnings });
+      const job = await machines.jobs.print(entry, model, state.pictureChanges);
+      task.say('');
       showMachines();
       machines.jobs.wanted.value = job?.jobId;
     } catch (error) {
