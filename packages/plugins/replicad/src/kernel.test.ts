@@ -400,9 +400,11 @@ test('a shape that an operation has broken is told', async () => {
   const { handle, render } = await evaluate(`
     const open = replicad.draw().hLine(10).vLine(10).done().sketchOnPlane().extrude(3);
     const onEdge = box().fuse(box().translate(1, 2, 0)); // not closed either, but as it should be
-    const block = replicad.drawRoundedRectangle(40, 30, 8).sketchOnPlane().extrude(20);
-    const bevelled = (size) => block.chamfer(size, (edges) => edges.inPlane('XY', 20));
-    return [bevelled(12), bevelled(7), open, onEdge, drawCircle(2).sketchOnPlane().face()];`);
+    const solidOf = (width, height, radius) =>
+      replicad.drawRoundedRectangle(width, height, radius).sketchOnPlane().extrude(10);
+    const openedAtItsSide = solidOf(40, 30, 3).cut(solidOf(20, 10, 5).translate(0, -10, 0));
+    const bevelled = openedAtItsSide.clone().chamfer(1); // by any size, it would be broken
+    return [bevelled, openedAtItsSide, open, onEdge, drawCircle(2).sketchOnPlane().face()];`);
   const { issues } = await render(handle);
   expect(issues!.map(({ message }) => message)).toEqual([
     expect.stringMatching(/^The shape "Shape 1" is broken: .*fillet that is too large/),

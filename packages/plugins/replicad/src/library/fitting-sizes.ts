@@ -1,12 +1,12 @@
 import { exploreShapes, isSound, type OpenCascadeInstance } from '@zorlen/opencascade';
-import type { AnyShape } from 'replicad';
+import type { AnyShape, Shape3D } from 'replicad';
 import type { ReplicadLibrary } from './replicad-library.ts';
 
 type TopoDS_Shape = AnyShape['wrapped'];
 
 interface EdgeChange {
   readonly verb: 'fillet' | 'chamfer';
-  readonly solid: TopoDS_Shape;
+  readonly solid: Shape3D;
   /** The radii and distances at all edges, in millimetres. */
   readonly sizes: readonly number[];
   /** Changes a copy of the solid by this share of each size. */
@@ -19,13 +19,22 @@ interface EdgeChange {
  */
 export function changeEdges(library: ReplicadLibrary, change: EdgeChange): TopoDS_Shape {
   const oc = library.getOC() as OpenCascadeInstance;
-  const { verb, solid, sizes, attempt } = change;
+  const { solid, sizes, attempt } = change;
   const largest = Math.max(...sizes);
   let answer: () => TopoDS_Shape;
   try {
     const result = attempt(1);
-    if (isWhole(oc, result, solid)) return result;
-    answer = () => result; // the picture warns of it
+    if (
+      isWhole(oc, result, solid.wrapped) &&
+      (isSound(oc, result) || !isSound(oc, solid.wrapped)) // files can bring faults that stay
+    ) {
+      return result;
+    }
+    answer = () => {
+      // OpenCascade may never end to mesh a broken letter. Of other results, the picture warns.
+      if (hasCurvedWalls(solid)) throw new Error(describeMisfit(change));
+      return result;
+    };
   } catch (error) {
     answer = () => {
       throw error;
@@ -33,32 +42,38 @@ export function changeEdges(library: ReplicadLibrary, change: EdgeChange): TopoD
   }
   if (!(largest > 0 && largest < Infinity)) return answer();
 
-  const changeBy = (size: number): TopoDS_Shape | undefined => {
+  const changeBelow = (size: number): TopoDS_Shape | undefined => {
     try {
-      const result = attempt(size / largest);
-      return isWhole(oc, result, solid) ? result : undefined;
+      const result = attempt((size - Math.min(STRIP_MILLIMETRES, size / 1000)) / largest);
+      return isWhole(oc, result, solid.wrapped) && isSound(oc, result) ? result : undefined;
     } catch {
       return undefined;
     }
   };
-  const changeBelow = (size: number): TopoDS_Shape | undefined => {
-    const result = changeBy(size - Math.min(STRIP_MILLIMETRES, size / 1000));
-    return result && isSound(oc, result) ? result : undefined;
-  };
   const slightlySmaller = changeBelow(largest);
   if (slightlySmaller) return slightlySmaller;
-  const fitting = findFittingSize(largest, (size) => {
-    if (!changeBelow(size)) return false;
-    const exact = changeBy(size); // the model would get this one, if it is whole
-    return !exact || isSound(oc, exact);
-  });
-  if (fitting === 0) return answer(); // something else is wrong
+  const fitting = findFittingSize(largest, (size) => changeBelow(size) !== undefined);
+  if (!fitting) return answer(); // something else is wrong
+  throw new Error(describeMisfit(change, fitting));
+}
+
+/** Whether it has walls above curves that are no circles, as letters do. */
+const hasCurvedWalls = ({ faces }: Shape3D) =>
+  faces.some(({ geomType }) => geomType === 'EXTRUSION_SURFACE');
+
+function describeMisfit({ verb, solid, sizes }: EdgeChange, fitting?: FittingSize): string {
+  const largest = Math.max(...sizes);
   const told = Number(largest.toPrecision(6));
-  throw new Error(
-    sizes.every((size) => size === largest)
-      ? `A ${verb} of ${told} mm doesn't fit at these edges. One of ${fitting} mm does.`
-      : `The ${verb}s of up to ${told} mm don't fit at these edges. They do with up to ${fitting} mm, and the others smaller alike.`,
-  );
+  const isOne = sizes.every((size) => size === largest);
+  const misfit = isOne
+    ? `A ${verb} of ${told} mm doesn't fit at these edges.`
+    : `The ${verb}s of up to ${told} mm don't fit at these edges.`;
+  if (!fitting) return `${misfit} Try a smaller size.`;
+  const hint = isOne
+    ? `One of ${fitting.size} mm does.`
+    : `They do with up to ${fitting.size} mm, and the others smaller alike.`;
+  const isLargest = fitting.isLargest && !hasCurvedWalls(solid); // at letters, single sizes in between fail
+  return `${misfit} ${hint}${isLargest ? '' : ' A larger one may, too.'}`;
 }
 
 /** Half of what is left of a face. Where less is left, `shell` fails afterwards, whose tolerance is 0.001 mm. */
@@ -76,8 +91,16 @@ function isWhole(oc: OpenCascadeInstance, result: TopoDS_Shape, origin: TopoDS_S
   return countSolids(result) <= countSolids(origin) && (isClosed(result) || !isClosed(origin));
 }
 
-/** The largest size that fits, to two digits, or 0. Where it takes long, a smaller one will do. */
-function findFittingSize(tooLarge: number, fits: (size: number) => boolean): number {
+interface FittingSize {
+  readonly size: number;
+  /** Whether no larger one of two digits fits. Where it takes long to tell, a smaller one will do. */
+  readonly isLargest: boolean;
+}
+
+function findFittingSize(
+  tooLarge: number,
+  fits: (size: number) => boolean,
+): FittingSize | undefined {
   const end = performance.now() + SEARCH_MILLISECONDS;
   let most = tooLarge;
   for (const digits of [1, 2]) {
@@ -88,10 +111,12 @@ function findFittingSize(tooLarge: number, fits: (size: number) => boolean): num
       if (fits(middle * step)) least = middle;
       else beyond = middle;
     }
-    if (least > 0) return Number((least * step).toPrecision(2));
+    if (least > 0) {
+      return { size: Number((least * step).toPrecision(2)), isLargest: beyond - least === 1 };
+    }
     most = beyond * step;
   }
-  return 0;
+  return undefined;
 }
 
 const SEARCH_MILLISECONDS = 1000; // people wait for the error

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
+import { builtInOcctBuild, initOcct, isSound, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Drawing, FilletRadius, Shape3D, Sketch } from 'replicad';
 import { expect, test, vi } from 'vitest';
 import { forgetFonts } from './fonts.ts';
@@ -49,6 +49,8 @@ test('edges are rounded and bevelled by exactly what fits', () => {
   const leverVolume = 5 * (300 + 25 * PI);
   const cutOffRim = (60 + 10 * PI) * (1 - PI / 4) - PI * (5 / 3 - PI / 2);
   const slot = (drawRoundedRectangle(60, 20, 10).sketchOnPlane() as Sketch).extrude(25) as Shape3D;
+  const boss = makeBaseBox(20, 20, 5).fuse(makeCylinder(8, 10, [0, 0, 5]));
+  const foot = (edges: typeof EdgeFinder.prototype) => top(5)(edges).ofCurveType('CIRCLE');
   for (const [name, solid, volume] of [
     ['lever', lever, leverVolume],
     ['lever with a round rim', lever.fillet(1, top(5)), leverVolume - cutOffRim],
@@ -61,8 +63,10 @@ test('edges are rounded and bevelled by exactly what fits', () => {
     ['pyramid', makeBaseBox(20, 20, 20).chamfer(10, top(20)), 16000 / 3],
     ['bevelled disc', makeCylinder(15, 20).chamfer(10), (6500 / 3) * PI],
     ['slot with a round top', slot.fillet(10, top(25)), 12000 + (1500 + 2000 + 2000 / 3) * PI],
+    ['boss as wide as its plate', boss.chamfer(2, foot), 2000 + (640 + 104 / 3) * PI],
   ] as const) {
     expect(Math.abs(measureVolume(solid) / volume - 1), name).toBeLessThan(3e-4);
+    expect(isSound(library.getOC() as OpenCascadeInstance, solid.wrapped), name).toBe(true);
   }
 });
 
@@ -76,12 +80,26 @@ test('a fillet or chamfer that is too large names a size that fits', () => {
       );
     }
   }
-  // With 1.5 mm, the round would touch the plate's edge and be broken.
   const boss = makeBaseBox(40, 6, 12).fuse(makeCylinder(1.5, 10).translate(0, 0, 12)) as Shape3D;
-  expect(() => boss.fillet(6, (edges) => edges.ofCurveType('CIRCLE'))).toThrow('One of 1.4 mm');
+  expect(() => boss.fillet(6, (edges) => edges.ofCurveType('CIRCLE'))).toThrow('One of 1.5 mm');
+  const plate = (drawRoundedRectangle(40, 20, 1).sketchOnPlane() as Sketch).extrude(10) as Shape3D;
+  expect(() => plate.chamfer(1.5, (edges) => edges.inPlane('XY', 10))).toThrow('One of 1 mm does.');
   expect(() => disc.fillet((edge) => (edge.startPoint.z > 1 ? 18 : 9))).toThrow(
     "The fillets of up to 18 mm don't fit at these edges. They do with up to 13 mm, and the others smaller alike.",
   );
+  clock.mockRestore();
+});
+
+test('a fillet that would break a letter is refused, as its mesh may never end', () => {
+  const round = (letter: string) => () => {
+    const solid = library.drawText(letter, { fontSize: 12 }).sketchOnPlane() as Sketch;
+    return solid.extrude(3).fillet(0.25, (edges) => edges.inPlane('XY', 3));
+  };
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  expect(round('r')).toThrow('One of 0.2 mm does. A larger one may, too.');
+  let minutes = 0; // so no size is found in time
+  clock.mockImplementation(() => (minutes += 1) * 60_000);
+  expect(round('e')).toThrow("A fillet of 0.25 mm doesn't fit at these edges. Try a smaller size.");
   clock.mockRestore();
 });
 

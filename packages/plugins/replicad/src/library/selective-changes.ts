@@ -134,7 +134,7 @@ export function selectBeforeChange(
           }
           return changeEdges(library, {
             verb: 'fillet',
-            solid: this.wrapped,
+            solid: this,
             sizes: selected.flatMap(({ radius }) => radius),
             attempt: (share) => {
               const { edges, wrapped } = copyToRound(this);
@@ -172,7 +172,7 @@ export function selectBeforeChange(
           }
           return changeEdges(library, {
             verb: 'chamfer',
-            solid: this.wrapped,
+            solid: this,
             sizes: selected.flatMap(({ sizes }) =>
               Object.entries(sizes).flatMap(([name, size]) => (name === 'angle' ? [] : size)),
             ),
