@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { inspect } from 'node:util';
 import { builtInOcctBuild, initOcct, isSound, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Drawing, FilletRadius, Shape3D, Sketch } from 'replicad';
 import { expect, test, vi } from 'vitest';
@@ -435,4 +436,23 @@ test('finders pass over edges without a length, which fillets leave', () => {
   expect(new EdgeFinder().inPlane('XY', 14).find(rounded)).toHaveLength(1);
   expect(logged).not.toHaveBeenCalled();
   logged.mockRestore();
+});
+
+test('what a model logs is told by its size or place', () => {
+  const shelf = makeBaseBox(774, 294, 19);
+  const used = shelf.clone();
+  used.translate(1, 2, 3);
+  const nothing = shelf.clone().intersect(shelf.clone().translate(0, 0, 50) as Shape3D);
+  const logged = {
+    'Solid { width: 774, height: 294, depth: 19 }': shelf,
+    'BoundingBox { width: 774, height: 294, depth: 19 }': shelf.boundingBox,
+    'Vector { x: 0, y: 0, z: 9.5 }': new library.Vector([0, 0, 9.5]),
+    'Plane { origin: Vector { x: 0, y: 0, z: 5 }, normal: Vector { x: 0, y: 0, z: 1 } }':
+      library.makePlane('XY', 5),
+    'Drawing { width: 6, height: 4 }': library.drawRectangle(6, 4),
+    Drawing: new library.Drawing(),
+    Solid: used,
+    Compound: nothing,
+  };
+  expect(Object.values(logged).map((each) => inspect(each))).toEqual(Object.keys(logged));
 });

@@ -12,6 +12,7 @@ import { refuseFlatTools } from './flat-tools.ts';
 import { warnOfFlatTurns } from './flat-turns.ts';
 import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
+import { logSizes } from './logged-objects.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
 import { cutWithBlocks } from './plane-cuts.ts';
 import { passOverPointEdges } from './point-edges.ts';
@@ -52,6 +53,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   countFoundElements(library);
   measureOnlyNearby(library);
   explainUsedShapes(library);
+  logSizes(library);
   combineWithoutTraces(library);
   cutWithBlocks(library);
   refuseFlatTools(library);
