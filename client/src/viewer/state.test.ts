@@ -132,7 +132,7 @@ test('the status tells what the picture can’t, and once', () => {
   expect(textAfter(current())).toBe('');
   expect(status.ofModel.value.spoken).toBeUndefined();
   status.notePicture();
-  expect(textAfter(faulty)).toBe('The model has a problem. You see its last good shape.');
+  expect(textAfter(faulty)).toBe('You see the last good shape.');
   textAfter(current());
   status.notePicture(false); // the person has emptied the file
   expect(textAfter(faulty)).toBe('The model has a problem.');
@@ -146,7 +146,7 @@ test('the status tells what the picture can’t, and once', () => {
   const waiting = () => ({ name: 'faulty', issues: [offer] }) as const; // no fault of the model
   expect(textAfter(waiting())).toBe('');
   status.notePicture();
-  expect(textAfter(waiting())).toBe('You see the model’s last good shape.');
+  expect(textAfter(waiting())).toBe('You see the last good shape.');
 });
 
 test('what is told of a restart stays until the person changes the model', () => {

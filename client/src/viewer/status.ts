@@ -219,13 +219,9 @@ export class Status {
         const isMended = this.#wasFaulty || (this.#hadWarnings && state.issues.length === 0);
         return { message: '', ...(isMended && { spoken: 'The model is right again.' }) };
       }
-      case 'faulty': {
-        if (!hasFault(state)) {
-          return { message: this.#hasPicture ? 'You see the model’s last good shape.' : '' };
-        }
-        const remains = this.#hasPicture ? ' You see its last good shape.' : '';
-        return { message: `The model has a problem.${remains}` };
-      }
+      case 'faulty':
+        if (this.#hasPicture) return { message: 'You see the last good shape.' };
+        return { message: hasFault(state) ? 'The model has a problem.' : '' };
       case 'stopped':
         return {
           message: `The model isn’t being built. ${state.reason}`,

@@ -14,7 +14,7 @@ import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
 const openProject = shareProject();
 
-test('problems leave room for the picture, and measurements are drawn into it', async () => {
+test('a folded problem leaves the picture where it is, more of them give it room, and measurements are drawn into it', async () => {
   const { app, folder } = await openProject();
   // Each part without a shape is warned of.
   writeFileSync(
@@ -31,17 +31,13 @@ test('problems leave room for the picture, and measurements are drawn into it', 
   await app.click('#files [title="blocks.replicad.ts"]');
   await app.until(`${partsShown}?.includes('Left, Right')`);
   await app.until(`/^\\d\\d problems/.test(document.querySelector('.fold')?.textContent)`);
-  const isSeenWhole = `{
-    const { top, bottom, height } = document.querySelector('.view').getBoundingClientRect();
-    const strip = document.querySelector('.problems').getBoundingClientRect();
-    height > 20 && top > 0 && bottom <= strip.top;
-  }`;
-  await app.until(isSeenWhole);
+  const heightOf = (selector: string) => `document.querySelector('${selector}').clientHeight`;
+  await app.until(`${heightOf('.view')} === ${heightOf('.viewer')}`); // nothing has moved
   expect(await app.inPage(`document.querySelector('.found').clientHeight`)).toBeLessThan(45);
   expect(await app.inPage(`document.querySelectorAll('.issues li').length`)).toBe(1);
   await app.click('.fold');
   await app.until(`document.querySelectorAll('.issues li').length >= 13`);
-  await app.until(isSeenWhole);
+  await app.until(`${heightOf('.view')} < ${heightOf('.scene')} + 60`); // most of it is seen
 
   await app.press('.toolbar', 'Measure');
   await app.until(`document.querySelector('.tool') !== null`);
@@ -127,6 +123,7 @@ test('a box is ticked also by a hand that slips on its words', async () => {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, 'plate.scad'), 'cube([40, 40, 4]);');
   await app.openModel('plate.scad');
+  await app.until(`${partsShown}?.endsWith('cube')`);
   await app.press('.toolbar', 'Cut');
   await app.until(`document.querySelector('.cut > .tick')`);
   const { x, y } = (await app.inPage(`{
