@@ -104,6 +104,13 @@ test('a fillet that would break a letter is refused, as its mesh may never end',
   clock.mockRestore();
 });
 
+test('a solid that has faults already, as from a file, can be rounded', () => {
+  const outline = draw().hLine(10).vLine(10).quadraticBezierCurveTo([0, 14], [5, 9]).done(); // it is open
+  const solid = (outline.sketchOnPlane() as Sketch).extrude(3);
+  expect(solid.faces.map(({ geomType }) => geomType)).toContain('EXTRUSION_SURFACE');
+  expect(solid.fillet(1, (edges) => edges.inDirection('Z')).faces).toHaveLength(7);
+});
+
 test('a radius of 0 leaves edges and corners sharp', () => {
   for (const verb of ['fillet', 'chamfer'] as const) {
     const box = () => makeBaseBox(10, 10, 10);
