@@ -34,7 +34,9 @@ export function joinShapes(model: Object3D): Group {
       alike.map((shape) => shape.geometry.clone().applyMatrix4(shape.matrixWorld)),
     );
     const Kind = alike[0] instanceof Mesh ? Mesh : LineSegments;
-    joined.add(new Kind(geometry, alike[0]!.material));
+    const shape = new Kind(geometry, alike[0]!.material);
+    shape.renderOrder = alike[0]!.renderOrder;
+    joined.add(shape);
     for (const { layers } of alike) layers.set(JOINED_LAYER);
   }
   return joined;

@@ -20,10 +20,10 @@ import {
   type LineBasicMaterial,
   type Material,
   type Object3D,
-  type WebGLProgramParametersWithUniforms,
 } from 'three';
 import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
 import { clippingPlanesOf, type Cut } from './cuts.ts';
+import { prepareLines } from './edge-lines.ts';
 import { joinShapes, separateShapes } from './join-shapes.ts';
 
 /** A part of a model, or a group of parts, as the model names it. */
@@ -77,6 +77,7 @@ export class ShownModel {
   readonly #clays = { smooth: createClay(), faceted: createClay() };
   readonly #restingPlaces: ReadonlyMap<Object3D, Matrix4>;
   #joined = new Group();
+  #showsSurfaces = true;
   #isPosed = false;
 
   static async load(glb: Uint8Array): Promise<ShownModel> {
@@ -101,6 +102,7 @@ export class ShownModel {
     for (const [shape, material] of this.#materials) {
       prepareMaterial(shape, material);
       useExactBounds(shape);
+      if (shape instanceof Line) prepareLines(shape, material, () => this.#showsSurfaces);
     }
     const shapes = shapesIn(this.#content);
     const surfaces = shapes.filter((shape) => shape instanceof Mesh);
@@ -188,6 +190,7 @@ export class ShownModel {
   }
 
   display({ surfaces, lines, matcap }: Display): void {
+    this.#showsSurfaces = surfaces;
     for (const [shape, material] of this.#materials) {
       const isSurface = shape instanceof Mesh;
       shape.material = isSurface && matcap ? this.#clayOf(shape) : material;
@@ -319,7 +322,6 @@ function prepareMaterial(shape: Mesh | Line, material: Material): void {
   }
   const { color } = material as LineBasicMaterial;
   if (color.equals(plainGrey)) color.multiplyScalar(0.25);
-  material.onBeforeCompile = writeOwnDepth;
 }
 
 function darkenPlainSurface(
@@ -340,20 +342,6 @@ function darkenPlainSurface(
       corners.getX(at) === grey && corners.getY(at) === grey && corners.getZ(at) === grey;
     if (isPlain) corners.setXYZ(at, r, g, b);
   }
-}
-
-/**
- * Where several samples make a pixel, a line that is hardly longer than one gets depths far before and behind its ends, and
- * edges behind a wall show on it as dust. So the shader works out the depth itself.
- */
-function writeOwnDepth(shader: WebGLProgramParametersWithUniforms): void {
-  shader.vertexShader = shader.vertexShader
-    .replace('void main() {', 'varying vec2 vDepth;\nvoid main() {')
-    .replace(/\}\s*$/, 'vDepth = gl_Position.zw;\n}');
-  shader.fragmentShader = shader.fragmentShader.replace(
-    'void main() {',
-    'varying vec2 vDepth;\nvoid main() {\ngl_FragDepth = vDepth.x / vDepth.y * 0.5 + 0.5;',
-  );
 }
 
 /**

@@ -1,0 +1,62 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { debugPage } from '../../../src/main/fixtures/driven-app.ts';
+import { shareProject } from '../../../src/main/fixtures/share-project.ts';
+
+const openProject = shareProject();
+
+const walls = {
+  'whole.scad': `color("peru") {
+    translate([0, 1, 0]) cube([60, 3, 60]);
+    for (x = [0 : 39], z = [0 : 39]) translate([x * 1.5, 0, z * 1.5]) cube([x < 39 ? 1.4 : 1.5, 5, z < 39 ? 1.4 : 1.5]);
+  }`,
+  'loose.jscad.ts': `import { colors, primitives, transforms } from '@jscad/modeling';
+    const brick = primitives.cuboid({ size: [1.5, 5, 1.5] });
+    const place = (at) => [1.5 * (at % 40), 0, 1.5 * Math.floor(at / 40)];
+    const peru = colors.colorNameToRgb('peru');
+    export const main = () =>
+      Array.from({ length: 1600 }, (_, at) => colors.colorize(peru, transforms.translate(place(at), brick)));`,
+};
+
+test.for(Object.entries(walls))('bricks have their colour from afar: %s', async ([path, text]) => {
+  const { brightness, toggle } = await showFromFront(path, text);
+  const plain = 122; // without lines
+  await expect.poll(async () => Math.abs((await brightness()) / plain - 1)).toBeLessThan(0.35);
+  // Lines by themselves hide nothing.
+  await toggle('Surfaces');
+  await toggle('Lines');
+  await expect.poll(brightness).toBeGreaterThan(200);
+  await toggle('Lines');
+  await expect.poll(brightness).toBeLessThan(120);
+  await toggle('Surfaces');
+});
+
+async function showFromFront(path: string, text: string) {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, path), text);
+  await app.openModel(path);
+  await app.until(
+    `document.querySelector('.viewer .size')?.textContent.endsWith('60 × 5 × 60 mm')`,
+  );
+  await app.press('.viewer .menu', 'Front');
+  const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
+  /** Of the picture's middle, from 0 to 255. */
+  const brightness = async () => {
+    const clip = await app.inPage(`{
+      const { x, y, width, height } = document.querySelector('.view').getBoundingClientRect();
+      ({ x: x + width / 2 - 20, y: y + height / 2 - 20, width: 40, height: 40, scale: 1 });
+    }`);
+    const { data } = (await debug('Page.captureScreenshot', { clip })) as { readonly data: string };
+    return app.inPage(`{
+      const bytes = Uint8Array.from(atob('${data}'), (one) => one.charCodeAt(0));
+      createImageBitmap(new Blob([bytes])).then((image) => {
+        const context = new OffscreenCanvas(40, 40).getContext('2d');
+        context.drawImage(image, 0, 0);
+        const samples = context.getImageData(0, 0, 40, 40).data.filter((_, at) => at % 4 < 3);
+        return samples.reduce((sum, sample) => sum + sample, 0) / samples.length;
+      });
+    }`) as Promise<number>;
+  };
+  return { brightness, toggle: (title: string) => app.press('.viewer .menu', title) };
+}
