@@ -1,7 +1,7 @@
-import createBidi from 'bidi-js';
+import createBidi, { type Bidi } from 'bidi-js';
 
 // The types are those of a module, which the package isn't in Node.js.
-const bidi = (createBidi as unknown as typeof createBidi.default)();
+const bidi = (createBidi as unknown as () => Bidi)();
 
 /**
  * The letters of a line as they stand from left to right: Hebrew and Arabic run from the right, and numbers and Latin
