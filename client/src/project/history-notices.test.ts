@@ -4,25 +4,27 @@ import { notice } from '../notice/state.ts';
 import { tellOfHistory } from './history-notices.ts';
 import type { ProjectHistory } from './project-history.ts';
 
-test('names the files that go with an agent’s undone turn, and offers those back that were deleted', async () => {
+test('names the files that the undo of an agent’s work has changed, and offers those back that were deleted', async () => {
   const asked: RevisionRequest[] = [];
   const history = {
-    rowOf: async () => ({
-      revisionId: 'turn',
-      before: 'earlier',
+    rowOf: async (revisionId: string) => ({
+      revisionId,
+      before: revisionId === 'undo' ? 'later' : 'question', // the undo also takes back what came before a question
       summary: 'Make the walls 3 mm.',
       createdAt: 0,
       who: { kind: 'recorded', identity: { kind: 'agent' } },
     }),
     ask: async (request: RevisionRequest) => {
       asked.push(request);
+      if (request.type !== 'changes' || request.from !== 'undo' || request.to !== 'later')
+        return [];
       return [
         { path: 'box.scad', kind: 'modified' },
         { path: 'mine.scad', kind: 'added' },
       ];
     },
   } as unknown as ProjectHistory;
-  tellOfHistory({ type: 'toast.undone', revisionId: 'turn' }, history);
+  tellOfHistory({ type: 'toast.undone', revisionId: 'turn', undoneBy: 'undo' }, history);
   await expect
     .poll(() => notice.value?.message)
     .toMatch(

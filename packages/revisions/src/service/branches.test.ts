@@ -39,7 +39,8 @@ test('returns to an earlier point, and takes back the last change', async () => 
   expect(project.titles()[0]).toBe('Undid the restore');
   expect(await project.do({ type: 'undoRestore' })).toMatchObject({ code: 'UNDO_UNAVAILABLE' });
 
-  expect(await project.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
+  const undone = await project.do({ type: 'undo' });
+  expect(undone).toMatchObject({ type: 'toast.undone', undoneBy: git('rev-parse', 'HEAD') });
   expect(read('a.kcl')).toBe('one\n2\n3\n');
   expect(await project.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
   expect(read('a.kcl')).toBe('1\n2\n3\n');

@@ -208,7 +208,7 @@ function finish(
     ...facts.map(tell),
     tell(
       mode === 'undo'
-        ? { type: 'toast.undone', revisionId, revisionNumber }
+        ? { type: 'toast.undone', revisionId, revisionNumber, undoneBy: moved?.revisionId }
         : { type: 'toast.restored', mode, revisionId, revisionNumber, paths },
     ),
   );
