@@ -49,11 +49,11 @@ test(
     await fill(app, 'Kind', 'other');
     await fill(app, 'Address', `${new URL(listing.url).host}/v1`); // as people write it
     await fill(app, 'Key', 'wrong');
-    await app.press('.setup', 'Show its models');
+    await app.press('.setup', 'Next');
     await app.until(`document.querySelector('.setup').innerText.includes('refuses this key')`);
     await fill(app, 'Key', keys.listing);
     await app.inPage(`document.querySelector('.setup [type=submit]').focus()`);
-    await app.press('.setup', 'Show its models');
+    await app.press('.setup', 'Next');
     await app.until(`document.activeElement.labels?.[0].textContent.startsWith('Model')`);
     await fill(app, 'Model', 'large');
     await app.press('.setup', 'Save');
@@ -72,7 +72,7 @@ test(
   }`);
     await fill(app, 'Address', `${silent.url}/api/v3/`);
     await fill(app, 'Key', keys.silent);
-    await app.press('.setup', 'Show its models');
+    await app.press('.setup', 'Next');
     await fill(app, 'Name of the model', 'typed');
     await app.press('.setup', 'Save');
     await say(app, 'And now?', 'I am the other.');

@@ -193,7 +193,7 @@ function Form({
       {told('model')}
       <p class="buttons">
         <button type="submit" class="main" disabled={isBusy}>
-          {found ? (isBusy ? 'Trying it …' : 'Save') : isBusy ? 'Asking …' : 'Show its models'}
+          {found ? (isBusy ? 'Trying it …' : 'Save') : isBusy ? 'Asking …' : 'Next'}
         </button>
         {(onCancel ?? isBusy) && (
           <button type="button" onClick={cancel}>

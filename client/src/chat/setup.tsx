@@ -21,11 +21,9 @@ export function Setup({ models, agents, onSaved }: SetupProps) {
   const close = () => {
     models.isSettingUp.value = false;
   };
-  const nobodyYet = agents.length > 0 ? 'Who shall answer?' : 'No model can answer yet';
-  const title = canAnswer ? 'Provider' : nobodyYet;
   return (
     <section class="setup">
-      <h3>{title}</h3>
+      <h3>{canAnswer ? 'Provider' : 'Who shall answer?'}</h3>
       {list.problem && <p class="problem">{list.problem}</p>}
       {!canAnswer && agents.length > 0 && (
         <p>
