@@ -110,10 +110,9 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
       )}
       <h2>{isBusy ? 'Connecting …' : 'Qiv keeps this project on this computer only'}</h2>
       <p>
-        Choose where else it is kept. Whatever is saved goes there by itself, with the chats, and
-        comes to everybody who uses the same place: your other computers, and the people you work
-        with. To join a project that is kept elsewhere, open an empty folder here and choose its
-        place: a folder such as “bracket.git”, or its address.
+        Choose where else it is kept. Whatever is saved goes there, with the chats, for all who use
+        the same place. To join a project, open an empty folder and choose what it is kept in, such
+        as “bracket.git”.
       </p>
       {error !== undefined && !atHost && (
         <p class="problem" role="alert">
