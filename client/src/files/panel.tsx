@@ -1,5 +1,4 @@
 import { useSignal } from '@preact/signals';
-import { projectIdentityPath } from '@zorlen/project';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { showContextMenu } from '../menu/context-menu.tsx';
 import { isModelName } from '../model/model-names.ts';
@@ -64,7 +63,7 @@ export function Panel({ workspace }: PanelProps) {
     <div class="project-files">
       {files.rows.value && (
         <div class="more">
-          {rows.every(({ path }) => path === projectIdentityPath) && (
+          {rows.length === 0 && (
             <button type="button" onClick={() => void workspace.addExample()}>
               Add an example
             </button>

@@ -7,6 +7,7 @@ import {
   Topic,
   type Unsubscribe,
 } from '@zorlen/core';
+import { projectIdentityPath } from '@zorlen/project';
 import type { DirectoryEntry, WatchEvent } from '@zorlen/types';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
@@ -169,9 +170,9 @@ export class FilesState {
   }
 }
 
-/** Folders first. What the person's own tools keep beside the files stays out of the way. */
+/** Folders first. What Qiv and other tools keep beside the person's files stays out of the way. */
 function visible(entries: readonly DirectoryEntry[]): DirectoryEntry[] {
   return entries
-    .filter(({ name }) => !name.startsWith('.'))
+    .filter(({ name }) => !name.startsWith('.') && name !== projectIdentityPath)
     .toSorted((a, b) => a.kind.localeCompare(b.kind) || inOrder.compare(a.name, b.name));
 }

@@ -149,8 +149,6 @@ const openOtherProject = shareProject({
 
 test('a file that began empty is shown once it is a model, whoever writes it', async () => {
   const { app, folder } = await openOtherProject();
-  // While the list of files still changes, models are looked for anyway.
-  await app.until(`document.querySelector('#files [title="qiv.identity.json"]') !== null`);
   await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
   const cube = `exports.main = () => require('@jscad/modeling').primitives.cube();`;
   writeFileSync(join(folder, 'plate.js'), cube);
