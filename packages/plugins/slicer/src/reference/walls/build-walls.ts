@@ -3,6 +3,7 @@ import { grow, PER_MM, type Contour, type Region } from '../region.ts';
 import { leastLineWidth, type ReferenceSettings } from '../settings.ts';
 import { fillStrips } from './fill-strips.ts';
 import { hasThinWalls } from './has-thin-walls.ts';
+import { thickestFor } from './stretches.ts';
 import { loopsAlong, type WallLine } from './wall-lines.ts';
 
 export interface Walls {
@@ -28,7 +29,7 @@ const LOOP_ROOM = 0.1;
  */
 export function buildWalls(outline: Region, settings: ReferenceSettings): Walls {
   const { lineWidth, wallCount } = settings;
-  const thickest = (2 * wallCount + 1.5) * lineWidth; // of the walls that need more than plain loops
+  const thickest = thickestFor(2 * wallCount + 1, { lineWidth, beside: 0 });
   if (!hasThinWalls(outline, thickest * PER_MM)) return buildLoops(outline, settings);
   const rules = { lineWidth, least: leastLineWidth(settings) };
   const pins = outline.filter((contour) => isPin(contour, lineWidth));

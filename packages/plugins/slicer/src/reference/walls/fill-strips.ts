@@ -1,8 +1,9 @@
 import { Clipper } from 'clipper2-ts';
 import { lengthOf } from '../inner-way.ts';
 import { grow, PER_MM, subtract, type Contour, type Region } from '../region.ts';
+import { hasThinWalls } from './has-thin-walls.ts';
 import { pointOf, sampleContours, type Samples } from './samples.ts';
-import { splitStrip, type LineRules, type Stretch } from './stretches.ts';
+import { splitStrip, thickestFor, type LineRules, type Stretch } from './stretches.ts';
 import { findStrips } from './strips.ts';
 import { middleLineOf, type WallLine } from './wall-lines.ts';
 
@@ -20,6 +21,9 @@ export interface FilledStrips {
 export function fillStrips(region: Region, rules: LineRules, most: number): FilledStrips {
   const { lineWidth } = rules;
   const samples = sampleContours(region, (lineWidth / SAMPLES_IN_WIDTH) * PER_MM);
+  if (!hasThinWalls(region, thickestFor(most, rules) * PER_MM)) {
+    return { samples, widths: new Map(), middles: [], rest: region, isLeftOut: false };
+  }
   const stretches = findStrips(samples).flatMap((strip) => [...splitStrip(strip, rules)]);
   const lines = new Map<Stretch, WallLine>();
   const filled = stretches.filter((stretch) => {

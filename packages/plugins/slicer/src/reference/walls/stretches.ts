@@ -36,6 +36,16 @@ export function* splitStrip(strip: Strip, rules: LineRules): Generator<Stretch> 
 }
 
 /** The number changes only where another one fits clearly better: thicknesses are never quite even. */
+const LEAST_CHANGE = 0.6;
+
+/** How thick a strip with so many lines can be, in millimetres. */
+export function thickestFor(
+  lines: number,
+  { lineWidth, beside }: Omit<LineRules, 'least'>,
+): number {
+  return (lines + LEAST_CHANGE - beside / 2) * lineWidth;
+}
+
 function countLines(
   thickness: number,
   last: number | undefined,
@@ -43,6 +53,6 @@ function countLines(
 ): number {
   if (thickness < least * (last === 0 ? 1 : 0.9)) return 0;
   const fitting = thickness / lineWidth;
-  if (last && Math.abs(fitting - last) < 0.6) return last;
+  if (last && Math.abs(fitting - last) < LEAST_CHANGE) return last;
   return Math.max(Math.round(fitting), beside, 1);
 }

@@ -75,8 +75,10 @@ function kindOf(web: Web, triangle: number): number {
   const edges = edgesOf(triangle);
   if (!edges.every((edge) => isInside(web, edge))) return OUTSIDE;
   const sides = edges.filter((edge) => isSide(web, edge));
-  if (sides.length === 0) return CROSSROADS;
-  return sides.length === 1 && isFacing(web, sides[0]!) ? IN_STRIP : OUTSIDE;
+  if (sides.length !== 1) return sides.length === 0 ? CROSSROADS : OUTSIDE;
+  const side = nextEdge(sides[0]!);
+  const tip = nextEdge(side);
+  return isFacing(web.samples, web.starts[side]!, web.starts[tip]!) ? IN_STRIP : OUTSIDE;
 }
 
 /** Where a single strip ends, there are no crossroads. */
@@ -122,15 +124,14 @@ function isSide({ samples, starts }: Web, edge: number): boolean {
 /** Sides at a larger angle than 40° are those of a corner. */
 const LEAST_FACING = Math.cos((40 * Math.PI) / 180);
 
-/** Whether the contour at the triangle's tip runs back along its side. */
-function isFacing({ samples, starts }: Web, side: number): boolean {
+/** Whether the contour at a tip runs back along the side that begins at a sample. */
+export function isFacing(samples: Samples, side: number, tip: number): boolean {
   const { next, previous } = samples;
-  const tip = starts[nextEdge(nextEdge(side))]!;
-  const back = directionOf(samples, starts[side]!, starts[nextEdge(side)]!);
+  const back = directionOf(samples, next[side]!, side);
   const before = directionOf(samples, previous[tip]!, tip);
   const after = directionOf(samples, tip, next[tip]!);
   // Around an inner corner, the strip turns: the corner faces whatever lies between its two sides.
-  if (turn(before, back) < 0 && turn(back, after) < 0) return true;
+  if (turn(before, after) < 0 && turn(before, back) < 0 && turn(back, after) < 0) return true;
   return [before, after].some(({ x, y }) => x * back.x + y * back.y > LEAST_FACING);
 }
 

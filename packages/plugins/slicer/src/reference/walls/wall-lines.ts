@@ -137,18 +137,20 @@ const STRAYING = 5;
 function joinSteps(points: readonly LinePoint[], isClosed: boolean): LinePoint[] {
   const path = isClosed ? [points.at(-1)!, ...points] : points;
   const joined: LinePoint[] = isClosed ? [] : [path[0]!];
+  const most = Math.ceil(path.length / 2); // a whole loop, which ends where it began, would lose its last point
   for (let from = 0; from + 1 < path.length;) {
     let to = from + 1;
     let sum = path[to]!.width;
     while (
       to + 1 < path.length &&
+      to - from < most &&
       Math.abs(path[to + 1]!.width - path[from + 1]!.width) < SAME_WIDTH
     ) {
       to += 1;
       sum += path[to]!.width;
     }
     const width = Number((sum / (to - from)).toFixed(3));
-    const steps = Clipper.simplifyPath(path.slice(from, to + 1), STRAYING, false);
+    const steps = Clipper.ramerDouglasPeucker(path.slice(from, to + 1), STRAYING);
     joined.push(...steps.slice(1).map(({ x, y }) => ({ x, y, width })));
     from = to;
   }
