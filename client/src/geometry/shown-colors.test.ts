@@ -32,6 +32,16 @@ test.for(Object.entries(walls))('bricks have their colour from afar: %s', async 
   await toggle('Surfaces');
 });
 
+test('gold is as bright as yellow paint', async () => {
+  const { brightness } = await showFromFront(
+    'gold.replicad.ts',
+    `import { makeBaseBox } from 'replicad';
+    export default () => ({ shape: makeBaseBox(60, 5, 60), color: '#d4b05a', metalness: 1 });`,
+  );
+  const paint = 143;
+  await expect.poll(async () => Math.abs((await brightness()) / paint - 1)).toBeLessThan(0.15);
+});
+
 async function showFromFront(path: string, text: string) {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, path), text);

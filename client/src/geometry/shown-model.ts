@@ -20,6 +20,7 @@ import {
   type LineBasicMaterial,
   type Material,
   type Object3D,
+  type WebGLProgramParametersWithUniforms,
 } from 'three';
 import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
 import { clippingPlanesOf, type Cut } from './cuts.ts';
@@ -318,6 +319,7 @@ function prepareMaterial(shape: Mesh | Line, material: Material): void {
     darkenPlainSurface(shape, material as MeshStandardMaterial);
     // Faces move back a little, or they would hide half of each edge.
     Object.assign(material, { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 });
+    material.onBeforeCompile = mirrorRoom;
     return;
   }
   const { color } = material as LineBasicMaterial;
@@ -342,6 +344,22 @@ function darkenPlainSurface(
       corners.getX(at) === grey && corners.getY(at) === grey && corners.getZ(at) === grey;
     if (isPlain) corners.setXYZ(at, r, g, b);
   }
+}
+
+/**
+ * Metals show what they mirror, and would be dark brown or black here. So they get a room of bright and dark walls that
+ * turns with the eye, as in exported pictures (`packages/plugins/image/src/scene/shade.ts`). Three's own room has to be
+ * drawn first, which takes a second or more without a graphics card. Where a file says nothing of a surface, it is metal too,
+ * but so rough that the lamp lights all of it.
+ */
+function mirrorRoom(shader: WebGLProgramParametersWithUniforms): void {
+  shader.fragmentShader = shader.fragmentShader.replace(
+    '#include <lights_fragment_maps>',
+    /* glsl */ `#include <lights_fragment_maps>
+    vec3 mirrored = reflect(-geometryViewDir, geometryNormal);
+    float wall = sin(5.0 * mirrored.x + 3.0 * mirrored.y);
+    radiance += material.metalness * (1.0 - material.roughness) * (0.65 + 0.35 * wall);`,
+  );
 }
 
 /**

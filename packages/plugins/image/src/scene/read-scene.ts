@@ -126,6 +126,8 @@ function materialOf(primitive: Primitive): SurfaceMaterial {
   return {
     color: [red, green, blue],
     alpha: material?.getAlphaMode() === 'BLEND' ? alpha : 1,
+    metalness: material?.getMetallicFactor() ?? cadMaterialDefaults.metalnessFactor,
+    roughness: material?.getRoughnessFactor() ?? cadMaterialDefaults.roughnessFactor,
     isDoubleSided: material?.getDoubleSided() ?? true,
   };
 }

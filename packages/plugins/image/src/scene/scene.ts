@@ -33,6 +33,8 @@ export type LinearRgb = readonly [red: number, green: number, blue: number];
 export interface SurfaceMaterial {
   readonly color: LinearRgb;
   readonly alpha: number;
+  readonly metalness: number;
+  readonly roughness: number;
   readonly isDoubleSided: boolean;
 }
 

@@ -35,8 +35,17 @@ export function createShade(
   return (triangle, x, y, openness) => {
     normalAt(normal, triangle, x, y);
     const surroundings = environment.intensity * (0.7 + 0.3 * along(up)); // brighter above than below
-    const light = (ambient + surroundings) * openness + lampLight * Math.max(0, along(toLamp));
-    const shine = SHINE * lampLight * Math.max(0, along(halfway)) ** 60;
+    const gleam = lampLight * Math.max(0, along(halfway)) ** 60;
+    const { metalness, roughness } = materials[surfaces.materials[triangle]!]!;
+    let direct = lampLight * Math.max(0, along(toLamp));
+    const polish = metalness * (1 - roughness);
+    if (polish > 0) {
+      // Polished metals show what they mirror: the lamp, and the same room as in the window.
+      const wall = Math.sin(2 * along(direction) * (5 * along(right) + 3 * along(up)));
+      direct += polish * (0.65 + 0.35 * wall + gleam - direct);
+    }
+    const light = (ambient + surroundings) * openness + direct;
+    const shine = SHINE * gleam;
     const color = surfaces.materials[triangle]! * 3;
     const red = toSample(colors[color]! * light + shine);
     const green = toSample(colors[color + 1]! * light + shine);

@@ -180,6 +180,29 @@ test('a ball is lit as in the stored picture, with its highlight', async () => {
   expect(Math.max(...differences)).toBeLessThan(8);
 });
 
+test('polished metal mirrors bright and dark walls, and rough metal looks like paint', async () => {
+  // Lit as if it were bent towards the eye
+  const plate = (metallicFactor: number, roughnessFactor: number) =>
+    placed('plate', [
+      {
+        mode: TRIANGLES,
+        positions: new Float32Array([-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0]),
+        normals: new Float32Array([-0.8, 0, 0.6, 0.8, 0, 0.6, 0.8, 0, 0.6, -0.8, 0, 0.6]),
+        indices: new Uint16Array([0, 1, 2, 0, 2, 3]),
+        material: {
+          pbrMetallicRoughness: {
+            baseColorFactor: [0.115, 0.115, 0.115, 1],
+            metallicFactor,
+            roughnessFactor,
+          },
+        },
+      },
+    ]);
+  const rowOf = async (...looks: [number, number]) => (await take([plate(...looks)])).row(50);
+  expect(await rowOf(1, 0.1)).toBe('.#.#.');
+  expect(await rowOf(1, 1)).toBe(await rowOf(0, 0.1));
+});
+
 test('what is nearer hides what is behind it, also in a mirrored part', async () => {
   const near = placed('near', [box([1, 1, 1], red)], [0, 0, 2], [-1, 1, 1]);
   const far = placed('far', [box([3, 1, 1], blue)]);
