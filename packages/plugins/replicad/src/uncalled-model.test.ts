@@ -13,6 +13,7 @@ test.for([
   ['part.translate(1, 0, 0)', `${uncalled}.translate(…)" after`],
   ['makeCylinder(1, 1).fuse(part)', `${uncalled}" after "import part, { defaultParams } from …".`],
   ['makeCompound([tube, part])', `${uncalled}" after "import part, { defaultParams } from …".`],
+  ['makeCompound([{ shape: tube, name: "Tube" }])', 'Write ".shape" behind it.'],
   ['drawCircle(3).fuse(part)', `${uncalled}" after "import part, { defaultParams } from …".`],
   ['drawCircle(3).cut([drawCircle(1)])', 'or join them by fuse().'],
   ['drawProjection(part).visible', `${uncalled}" after "import part, { defaultParams } from …".`],

@@ -44,47 +44,51 @@ export async function loadReplicadLibrary(oc: OpenCascadeInstance): Promise<Repl
   return library;
 }
 
+/**
+ * Each step says what the library does without it; `load-library.test.ts` shows that for those that change results. Their
+ * order counts: many go on calling the function that they found.
+ */
 async function prepareLibrary(): Promise<ReplicadLibrary> {
   const library = await import('replicad');
-  findSubshapesByHash(library);
-  findListedByPlace(library);
-  passOverPointEdges(library);
-  findTurnedElements(library);
-  countFoundElements(library);
-  measureOnlyNearby(library);
-  explainUsedShapes(library);
-  logSizes(library);
-  combineWithoutTraces(library);
-  cutWithBlocks(library);
-  refuseFlatTools(library);
-  warnOfFlatTurns(library);
-  explainCrossedAxes(library);
-  shareMovedGeometry(library);
-  warnOfMisplacedAxes(library);
-  selectBeforeChange(library, await import('replicad/shape-functions'));
-  protectDrawings(library);
-  combineByFaces(library);
-  offsetWholeOutlines(library);
-  refuseEmptyLines(library);
-  roundAllCorners(library);
-  meshEdgesAnew(library);
+  findSubshapesByHash(library); // listing the edges of a plate with 200 holes takes 0.2 s
+  findListedByPlace(library); // edges and faces aren't known again in what `combineWithoutTraces` gives
+  passOverPointEdges(library); // finders log an error for each edge without a length
+  findTurnedElements(library); // finders miss faces of turned solids
+  countFoundElements(library); // an error doesn't say whether a finder has found none or several
+  measureOnlyNearby(library); // finding what is in a box measures the distance to every edge
+  explainUsedShapes(library); // an error says only that an object has been deleted
+  logSizes(library); // `console.log` prints the insides of OpenCascade
+  combineWithoutTraces(library); // boolean operations change their inputs, and go wrong where parts of one overlap
+  cutWithBlocks(library); // a plane that almost follows a face cuts beside it
+  refuseFlatTools(library); // an error doesn't say that a solid was cut with a drawing
+  warnOfFlatTurns(library); // a sketch that is turned within its plane gives a flat solid without a word
+  explainCrossedAxes(library); // an error doesn't say that an outline crosses its axis
+  shareMovedGeometry(library); // each moved copy of a solid has geometry of its own, and is meshed anew
+  warnOfMisplacedAxes(library); // `rotate(90, 'X')` turns around z without a word
+  selectBeforeChange(library, await import('replicad/shape-functions')); // a radius of 0 rounds by 1
+  protectDrawings(library); // reading a drawing's box can change the drawing
+  combineByFaces(library); // a plate with two notches is drawn twice
+  offsetWholeOutlines(library); // some outlines shrink where they should grow
+  refuseEmptyLines(library); // an error doesn't say that a line has no length
+  roundAllCorners(library); // a radius that just fits leaves a bulge
+  meshEdgesAnew(library); // edges are as fine as in an earlier mesh, whatever is asked for
+  const steps = [
+    refuseHoldersInCompounds, // an error doesn't say that a list or a record was given for a shape
+    drawWithoutSeams, // projections have lines twice, and fail where nothing is hidden
+    warnOfOppositeSides, // "top" shows a part from below without a word
+    useProfileCopies, // sweeps change their profiles
+    drawUprightSlots, // a rectangle as wide as its round ends fails
+    makeDownwardCylinders, // a cylinder with a height below 0 can't be cut out of anything
+    allowZeroSizes, // a circle of radius 0 fails, and cutting what was extruded by 0 never ends
+    refuseOtherSizes, // sizes below 0 draw something else, and other errors don't name the size
+  ];
   const changed = {
-    ...refuseOtherSizes(
-      allowZeroSizes(
-        makeDownwardCylinders(
-          drawUprightSlots(
-            useProfileCopies(
-              warnOfOppositeSides(drawWithoutSeams(refuseHoldersInCompounds(library))),
-            ),
-          ),
-        ),
-      ),
-    ),
-    ...createFontFunctions(library),
-    importSTEP: createStepImport(library),
-    importSTL: createStlImport(library),
+    ...steps.reduce((before, change) => change(before), library as ReplicadLibrary),
+    ...createFontFunctions(library), // texts fail until a font is loaded, and models share their fonts
+    importSTEP: createStepImport(library), // some faces can't be shown
+    importSTL: createStlImport(library), // even that of a box fails
   };
-  refuseOtherProfiles(changed); // before copies of them are made
-  routeMethods(changed);
+  refuseOtherProfiles(changed); // an error doesn't say that a sweep was given no outline
+  routeMethods(changed); // a model runs as a whole after each edit
   return changed;
 }
