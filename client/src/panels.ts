@@ -11,6 +11,8 @@ export interface PanelKind {
   readonly place?: 'beside' | 'below' | 'over';
   /** Nobody remembers what it showed, so the next window begins without it. */
   readonly endsWithWindow?: true;
+  /** Whether there is nothing to show in it now, so that the menu "Panels" leaves it out. */
+  isEmpty?(workspace: Workspace): boolean;
   /** Called when it is first opened. */
   load(): Promise<{ readonly Panel: ComponentType<PanelProps> }>;
 }
@@ -31,6 +33,7 @@ export const panels: readonly PanelKind[] = [
     title: 'Earlier point',
     place: 'over',
     endsWithWindow: true,
+    isEmpty: ({ history }) => history.shown.value === undefined,
     load: () => import('./earlier/panel.tsx'),
   },
   { id: 'branches', title: 'Branches', load: () => import('./branches/panel.tsx') },
@@ -39,6 +42,7 @@ export const panels: readonly PanelKind[] = [
     title: 'Another branch',
     place: 'over',
     endsWithWindow: true,
+    isEmpty: ({ history }) => history.otherBranch.value === undefined,
     load: () => import('./other-branch/panel.tsx'),
   },
   { id: 'backup', title: 'Backup', load: () => import('./backup/panel.tsx') },
@@ -46,6 +50,7 @@ export const panels: readonly PanelKind[] = [
     id: 'decisions',
     title: 'Decisions',
     place: 'over',
+    isEmpty: ({ history }) => !history.status.value?.conflicts.length,
     load: () => import('./decisions/panel.tsx'),
   },
   { id: 'chat', title: 'Chat', load: () => import('./chat/panel.tsx') },

@@ -17,8 +17,7 @@ const isInMenu = `document.activeElement.matches('[role=menuitem]')`;
 const width = `document.querySelector('#parameters [type=text]')?.value`;
 const isSaved = `document.querySelector('#saved-state')?.textContent === 'Saved'`;
 
-const panels =
-  'Files Parameters History Branches Backup Decisions Chat Terminal Machines Web'.split(' ');
+const panels = 'Files Parameters History Branches Backup Chat Terminal Machines Web'.split(' ');
 
 const dialogs = [
   ['.project-files', 'New file …'],

@@ -90,13 +90,7 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
         <LargeFiles workspace={workspace} />
         <SavedState workspace={workspace} />
         <BackupState workspace={workspace} />
-        <Menu label="Panels">
-          {panels.map(({ id, title }) => (
-            <MenuEntry key={id} onChoose={() => workspace.openPanel(id)}>
-              {title}
-            </MenuEntry>
-          ))}
-        </Menu>
+        <PanelsMenu workspace={workspace} />
         <ProjectMenu workspace={workspace} />
       </header>
       <div class="desk" ref={stage} />
@@ -113,6 +107,19 @@ function WaitingAgent({ workspace }: { readonly workspace: Workspace }) {
     <button id="waiting-agent" type="button" onClick={() => workspace.openPanel('chat')}>
       Chat (waits for you)
     </button>
+  );
+}
+
+function PanelsMenu({ workspace }: { readonly workspace: Workspace }) {
+  const offered = panels.filter((panel) => !panel.isEmpty?.(workspace));
+  return (
+    <Menu label="Panels">
+      {offered.map(({ id, title }) => (
+        <MenuEntry key={id} onChoose={() => workspace.openPanel(id)}>
+          {title}
+        </MenuEntry>
+      ))}
+    </Menu>
   );
 }
 
