@@ -25,6 +25,7 @@ test(
     const merged = () => gitIn(folder)('branch', '--merged', 'main');
     await expect.poll(merged, { interval: 500 }).toContain('Without-notes');
     expect(readFileSync(join(folder, 'notes.md'), 'utf8')).toBe('one\ntwo\n');
+    await app.until(`document.querySelector('[role=tab][aria-label="Decisions"]') === null`);
     await app.press('[role=menu]', 'Branches');
     await app.until(
       `document.querySelector('#branches .heading') && !document.querySelector('#branches .waiting')`,

@@ -28,7 +28,7 @@ import { firstModels, startingWithMoved } from './first-models.ts';
 import { KeptLayout } from './kept-layout.ts';
 import type { Looks } from './kept-looks.ts';
 import { nameOfModel, type NameAmongOthers } from './shared-names.ts';
-import { labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
+import { decisionsTab, labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
 import { usesFile } from './uses-file.ts';
 
 export interface OpenFileOptions {
@@ -120,6 +120,7 @@ export class Workspace {
     this.scope.own(effect(() => this.#showOnceModel()));
     this.scope.own(effect(() => this.#followText()));
     this.scope.own(this.history.event.subscribe((event) => this.#showWhatIsBack(event)));
+    this.scope.own(this.history.event.subscribe((event) => this.#closeOnceDecided(event)));
     this.scope.own(this.history.looks.subscribe(() => this.dock.open(otherBranchTab)));
     this.scope.own(
       this.history.otherBranch.subscribe((branch) => {
@@ -398,6 +399,14 @@ export class Workspace {
       event?.type === 'toast.undone' ||
       (event?.type === 'toast.restored' && event['mode'] !== 'restore');
     if (isBack) this.uncoverView();
+  }
+
+  /** After the last decision, its panel would only hide the model. */
+  #closeOnceDecided(event: RevisionEvent | undefined): void {
+    if (event?.type !== 'conflictResolved') return;
+    const { conflicts = [] } = this.history.status.value ?? {}; // which may still have the one that is decided
+    const isLast = conflicts.every(({ revisionId }) => revisionId === event['revisionId']);
+    if (isLast) this.dock.close(decisionsTab);
   }
 
   #sharesGroup(view: LayoutTab, path: string): boolean {
