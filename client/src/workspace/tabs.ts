@@ -10,6 +10,7 @@ import type { Workspace } from './workspace.ts';
 export const modelTab = { kind: 'model' } as const;
 export const otherBranchTab = { kind: 'panel', id: 'other-branch' } as const;
 export const decisionsTab = { kind: 'panel', id: 'decisions' } as const;
+export const parametersTab = { kind: 'panel', id: 'parameters' } as const;
 const filesTab = { kind: 'panel', id: 'files' } as const;
 
 const FILES_SHARE = 0.32; // of the height, once there is code below them

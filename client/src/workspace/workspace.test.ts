@@ -477,16 +477,21 @@ test('an example brings its text and the values chosen for it to a project that 
   const home = join(folder, '../Documents/Qiv');
   mkdirSync(join(home, '.qiv'), { recursive: true });
   writeFileSync(join(home, 'notes.md'), '');
+  const panels = ['parameters', 'machines'].map((id) => ({ kind: 'panel', id }));
   const root = {
     direction: 'column',
-    children: [{ tabs: [{ kind: 'file', path: 'notes.md' }] }, { tabs: [{ kind: 'model' }] }],
+    children: [
+      { tabs: [{ kind: 'file', path: 'notes.md' }] },
+      { tabs: [{ kind: 'model' }] },
+      { tabs: panels, active: 1 }, // as after a print
+    ],
   };
   writeFileSync(join(home, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
   await app.inPage(`Array.from(document.querySelectorAll('[role=menuitem]'))
     .find(({ textContent }) => textContent === 'Close this project').click()`);
   await app.click('#parameters [type=checkbox]'); // without screws
   await app.click('#files .main'); // "Start with this example"
-  await app.until(`${front} === 'View of bracket.jscad.ts,bracket.jscad.ts'`);
+  await app.until(`${front} === 'Parameters,View of bracket.jscad.ts,bracket.jscad.ts'`);
   expect(await app.inPage(tabs)).toContain('notes.md');
   const shows = (size: string, name = 'bracket.jscad.ts') =>
     app.until(`${front}.endsWith('${name}') &&

@@ -28,7 +28,14 @@ import { firstModels, startingWithMoved } from './first-models.ts';
 import { KeptLayout } from './kept-layout.ts';
 import type { Looks } from './kept-looks.ts';
 import { nameOfModel, type NameAmongOthers } from './shared-names.ts';
-import { decisionsTab, labelOf, modelTab, otherBranchTab, placeFor } from './tabs.ts';
+import {
+  decisionsTab,
+  labelOf,
+  modelTab,
+  otherBranchTab,
+  parametersTab,
+  placeFor,
+} from './tabs.ts';
 import { usesFile } from './uses-file.ts';
 
 export interface OpenFileOptions {
@@ -141,7 +148,10 @@ export class Workspace {
     this.dock.arrange(layout ?? defaultLayoutFor(innerWidth), this.dock.tabs); // the person may have been quicker
     if (entry === undefined) this.#chooseFirstModel();
     else if (layout && !isAskedFor) this.#showAsLeft(entry);
-    else this.openFile(entry, { isPassing: true, keepsFocus: true });
+    else {
+      this.openFile(entry, { isPassing: true, keepsFocus: true });
+      this.#uncoverParameters();
+    }
     kept.keep(this.dock);
     void this.texts.showUnsaved();
   }
@@ -407,6 +417,12 @@ export class Workspace {
     const { conflicts = [] } = this.history.status.value ?? {}; // which may still have the one that is decided
     const isLast = conflicts.every(({ revisionId }) => revisionId === event['revisionId']);
     if (isLast) this.dock.close(decisionsTab);
+  }
+
+  /** Whoever has printed before finds the sizes of the next model all the same. */
+  #uncoverParameters(): void {
+    const front = this.dock.frontAt(parametersTab);
+    if (front?.kind === 'panel' && front.id === 'machines') this.#bringToFront(parametersTab);
   }
 
   #sharesGroup(view: LayoutTab, path: string): boolean {
