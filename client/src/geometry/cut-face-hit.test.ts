@@ -52,3 +52,10 @@ test('a cut opens the material of a box whose corners are a hair apart', () => {
   const raycaster = new Raycaster(new Vector3(3, -5, 1), new Vector3(0, 1, 0));
   expect(hitCutFace(raycaster, [new Mesh(box)], [[half]])?.distance).toBe(5);
 });
+
+test.each([-1e-7, 0, 1e-7])('a cut opens what lies behind a face in its plane (%d)', (rounding) => {
+  const raycaster = new Raycaster(new Vector3(3, -15, 1), new Vector3(0, 1, 0));
+  const plane = new Plane(new Vector3(0, 1, 0), 10 + rounding);
+  const box = new Mesh(new BoxGeometry(20, 20, 20));
+  expect(hitCutFace(raycaster, [box], [[plane]])?.distance).toBeCloseTo(5);
+});

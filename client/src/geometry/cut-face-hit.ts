@@ -55,9 +55,11 @@ interface Crossing {
   readonly isWayOut: boolean;
 }
 
+const ON_CUT = 1e-6; // of the distance: where rounding puts a face that lies in the cut
+
 /** Whoever leaves a solid more often than they enter it behind a point begins within it. */
 function isWithin(distance: number, crossings: readonly Crossing[]): boolean {
-  const behind = crossings.filter((crossing) => crossing.distance > distance);
+  const behind = crossings.filter((crossing) => crossing.distance > distance * (1 + ON_CUT));
   return behind.reduce((depth, { isWayOut }) => depth + (isWayOut ? 1 : -1), 0) > 0;
 }
 

@@ -1,10 +1,19 @@
-import { ShaderChunk, type Plane, type Vector3 } from 'three';
+import { Plane, ShaderChunk, type Vector3 } from 'three';
 
 /** Takes away what lies on the outer side of its plane, or of both its planes, which leave a wedge open. */
 export type Cut = readonly [Plane] | readonly [Plane, Plane];
 
 export function isCutAway(point: Vector3, cuts: readonly Cut[]): boolean {
   return cuts.some((planes) => planes.every((plane) => plane.distanceToPoint(point) < 0));
+}
+
+/**
+ * Moves the planes a little towards what stays. Of a face that lies in a plane, rounding would decide for each pixel
+ * whether it is seen.
+ */
+export function deepen(cuts: readonly Cut[], depth: number): readonly Cut[] {
+  const deeper = ({ normal, constant }: Plane) => new Plane(normal, constant - depth);
+  return cuts.map(([one, other]) => (other ? [deeper(one), deeper(other)] : [deeper(one)]));
 }
 
 /** Returns the planes for a material, whose shader takes them in pairs. */
@@ -22,3 +31,8 @@ ShaderChunk.clipping_planes_fragment = /* glsl */ `
   }
 #endif
 `;
+
+// At the rim of a shape, the middle of a pixel lies beside it, and would be kept where the shape itself is taken away.
+for (const chunk of ['clipping_planes_pars_vertex', 'clipping_planes_pars_fragment'] as const) {
+  ShaderChunk[chunk] = ShaderChunk[chunk].replace('varying', 'centroid varying');
+}

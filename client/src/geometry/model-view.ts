@@ -14,7 +14,7 @@ import {
 import { observePixels } from '../observe-pixels.ts';
 import type { Scope } from '../scope.ts';
 import type { CanvasPlace } from './clicks.ts';
-import type { Cut } from './cuts.ts';
+import { deepen, type Cut } from './cuts.ts';
 import { createAxes, createGrid } from './ground.ts';
 import { hitTest, type Hits } from './hit-test.ts';
 import { OrbitCamera } from './orbit-camera.ts';
@@ -25,6 +25,9 @@ export const metresPerUnit = { mm: 0.001, cm: 0.01, m: 1, in: 0.0254 } as const;
 
 /** How far the tools that lie over the model reach down from its upper edge. */
 const TOOLS_PIXELS = 45;
+
+/** Of the model's size: how much deeper it is cut than asked for. Less is lost in rounding. */
+const CUT_DEPTH = 1e-5;
 
 const upVectors = { x: new Vector3(1, 0, 0), y: new Vector3(0, 1, 0), z: new Vector3(0, 0, 1) };
 
@@ -230,10 +233,12 @@ export class ModelView {
         lines: settings['display.lines'],
         matcap: settings['display.matcap'],
       });
-      model.cut(this.#cuts);
       const bounds = model.reach.getBoundingSphere(new Sphere());
+      const depth = CUT_DEPTH * bounds.radius;
+      const cuts = deepen(this.#cuts, depth);
+      model.cut(cuts);
       this.#caps = settings['display.surfaces']
-        ? createSectionCaps(model, this.#cuts, bounds)
+        ? createSectionCaps(model, cuts, { bounds, depth })
         : new Group();
       this.#ground = createGround(bounds, settings);
       this.#scene.add(this.#caps, this.#ground);

@@ -29,11 +29,13 @@ const HATCH_PIXELS = 9; // from line to line
  * Closes the faces that planes cut open. Where a line of sight leaves a solid more often than it enters it in front of
  * a plane, the plane shows its inside: the graphics card counts that for each solid and plane, and then draws the
  * plane there. The geometry itself is never cut, so a cut can be moved as fast as the model is drawn.
+ *
+ * The planes lie deeper than asked for, by that depth. The outlines are measured, and lie where they should.
  */
 export function createSectionCaps(
   { drawnSurfaces, seenSurfaces }: Pick<ShownModel, 'drawnSurfaces' | 'seenSurfaces'>,
   cuts: readonly Cut[],
-  bounds: Sphere,
+  { bounds, depth }: { readonly bounds: Sphere; readonly depth: number },
 ): Group {
   const caps = new Group();
   const faces = cuts.flatMap((cut) => facesOf(cut, cuts));
@@ -50,7 +52,12 @@ export function createSectionCaps(
       caps.add(createCap(solid[0]!, face, bounds, order + 2));
     }
   }
-  const lines = faces.flatMap((face) => createSectionLines(seenSurfaces, face));
+  const lines = faces.flatMap((face) => {
+    const outlines = createSectionLines(seenSurfaces, face);
+    const { normal } = face.plane;
+    for (const { position } of outlines) position.copy(normal as Vector3).multiplyScalar(-depth);
+    return outlines;
+  });
   return lines.length > 0 ? caps.add(...lines) : caps;
 }
 

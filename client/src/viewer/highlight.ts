@@ -1,5 +1,4 @@
-import { Group, Mesh, MeshBasicMaterial } from 'three';
-import { clippingPlanesOf, type Cut } from '../geometry/cuts.ts';
+import { Group, Mesh, MeshBasicMaterial, type Material } from 'three';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
 
@@ -7,7 +6,7 @@ import type { ShownModel } from '../geometry/shown-model.ts';
 export function highlightPart(
   view: ModelView,
   model: ShownModel | undefined,
-  { id, cuts }: { readonly id: string | undefined; readonly cuts: readonly Cut[] },
+  id: string | undefined,
 ): (() => void) | undefined {
   const part = model?.parts.find((part) => part.id === id);
   if (!part) return undefined;
@@ -16,11 +15,11 @@ export function highlightPart(
     transparent: true,
     opacity: 0.35,
     depthWrite: false,
-    clippingPlanes: clippingPlanesOf(cuts),
   });
   const veils = new Group();
   part.node.traverse((node) => {
     if (!(node instanceof Mesh)) return;
+    ({ clippingPlanes: material.clippingPlanes } = node.material as Material);
     const veil = new Mesh(node.geometry, material);
     veil.matrixAutoUpdate = false;
     veil.matrix.copy(node.matrixWorld);

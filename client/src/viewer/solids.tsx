@@ -114,8 +114,8 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
     if (part && !solids.value!.isSeen(part)) state.selected.value = undefined;
   });
   follow(() => {
-    const cuts = options.cuts.value.flatMap(toCuts);
-    return highlightPart(view, solids.value, { id: state.selected.value, cuts });
+    void options.cuts.value; // the veil is cut as the part is
+    return highlightPart(view, solids.value, state.selected.value);
   });
 }
 
