@@ -105,7 +105,7 @@ test('warns of characters that the font lacks', () => {
   const warn = vi.fn<(message: string) => void>();
   setWarningHandler(warn);
   onTestFinished(() => setWarningHandler(console.warn));
-  write('H\tЖ\u00a0Ж');
+  write('H\tЖ\u00a0Ж\ufe0f');
   expect(warn.mock.calls).toEqual([["Text: Drawn lacks 'Ж'; pass a font that has them"]]);
 });
 

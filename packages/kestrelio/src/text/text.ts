@@ -67,7 +67,10 @@ export function Text(text: string, size = 10, options?: TextOptions | null): Ske
   _finite('Text', { letterSpacing, lineSpacing });
   const [ax, ay] = _alignments(_align(options));
   const font = source instanceof Font ? source : loadFont(source);
-  const composed = text.normalize('NFC'); // accents that are letters of their own would stand beside theirs
+  // Accents that are letters of their own would stand beside theirs. The variation selector of an emoji would be a box.
+  const composed = text
+    .normalize('NFC')
+    .replaceAll(/[\p{Variation_Selector}\p{Join_Control}]/gu, '');
   warnOfMissing(font, composed);
 
   return scope(() => {

@@ -34,7 +34,9 @@ export function readTextLayout(request: GivenArguments): Omit<TextLayout, 'steps
 /** People would wonder at the empty boxes that stand for characters without a letter. */
 export function warnOfMissing({ warn }: GivenArguments, found: FoundFont, text: string): void {
   const font = found.read();
-  const missing = new Set(text.match(/[^\s\p{C}]/gu)?.filter((one) => !font.hasChar(one)));
+  const missing = new Set(
+    text.match(/[^\s\p{C}\p{Variation_Selector}]/gu)?.filter((one) => !font.hasChar(one)),
+  );
   if (missing.size === 0) return;
   const list = Array.from(missing, (character) => `"${character}"`).join(', ');
   warn(`The font ${found.family} has no letters for ${list}. Use one that has.`);

@@ -52,7 +52,7 @@ test('a text is written with a font of the project, and without it in another on
   const byFile = await renderModel(source.replace('"Drawn"', '"drawn.otf"'), { binaryFiles });
   expect(byFile.diagnostics[0]!.message).toContain('uses are called "Drawn:style=Regular".');
 
-  const signs = await renderModel('linear_extrude(1) text("Żółć → 日本日");');
+  const signs = await renderModel('linear_extrude(1) text("Żółć →\ufe0f 日本日");');
   expect(signs.diagnostics.map(({ message }) => message)).toEqual([
     'text(): The font Liberation Sans has no letters for "日", "本". Use one that has.',
   ]);

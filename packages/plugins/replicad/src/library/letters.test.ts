@@ -70,10 +70,10 @@ test.for<[string, Corner[][], number, number]>([
   expect(measured.outlines).toBe(count);
 });
 
-test('accents stand on their letters', () => {
+test('accents stand on their letters, and a heart from a phone has no box beside it', () => {
   const font = createFont([square(0, 0, 4)]);
-  drawLetters(library, font, 'Zoe\u0308');
-  expect(font.getPath.mock.calls.map(([text]) => text)).toEqual(['Zo\u00eb']);
+  drawLetters(library, font, 'Zoe\u0308 ❤\ufe0f');
+  expect(font.getPath.mock.calls.map(([text]) => text)).toEqual(['Zo\u00eb ❤']);
 });
 
 test.for<[text: string, seen: string]>([

@@ -28,7 +28,8 @@ export function drawLetters(
   text: string,
   { startX = 0, startY = 0, fontSize = 16 }: TextPlacement = {},
 ): Blueprints {
-  const composed = text.normalize('NFC'); // accents that are letters of their own would stand behind theirs
+  // Accents that are letters of their own would stand behind theirs. The variation selector of an emoji would be a box.
+  const composed = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
   const missing = new Set(composed.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, ''))
     .values()
     .filter((letter) => font.charToGlyphIndex(letter) === 0);
