@@ -9,6 +9,7 @@ import type { Workspace } from './workspace.ts';
 /** The main view. The others have the path of their model. */
 export const modelTab = { kind: 'model' } as const;
 export const otherBranchTab = { kind: 'panel', id: 'other-branch' } as const;
+export const earlierTab = { kind: 'panel', id: 'earlier' } as const;
 export const decisionsTab = { kind: 'panel', id: 'decisions' } as const;
 export const parametersTab = { kind: 'panel', id: 'parameters' } as const;
 const filesTab = { kind: 'panel', id: 'files' } as const;

@@ -357,6 +357,10 @@ test('the parameters are those of a view that is seen, however the tabs are arra
   await app.click('#saved-state');
   await app.click('#history .revision');
   await app.until(`${front}.startsWith('Earlier point') && ${seenViews} === 'ash'`);
+  await app.click('#history .revision'); // which hides that point again
+  await app.until(`!${tabs}.includes('Earlier point') && ${seenViews} === 'ash fir'`);
+  await app.click('#history .revision');
+  await app.until(`${front}.startsWith('Earlier point') && ${seenViews} === 'ash'`);
   await app.inPage(chooseTab('Parameters'));
   await app.until(`document.querySelector('#parameters input') !== null`);
   await app.inPage(`document.querySelector('#parameters input').select();

@@ -30,6 +30,7 @@ import type { Looks } from './kept-looks.ts';
 import { nameOfModel, type NameAmongOthers } from './shared-names.ts';
 import {
   decisionsTab,
+  earlierTab,
   labelOf,
   modelTab,
   otherBranchTab,
@@ -129,13 +130,12 @@ export class Workspace {
     this.scope.own(this.history.event.subscribe((event) => this.#showWhatIsBack(event)));
     this.scope.own(this.history.event.subscribe((event) => this.#closeOnceDecided(event)));
     this.scope.own(this.history.looks.subscribe(() => this.dock.open(otherBranchTab)));
-    this.scope.own(
-      this.history.otherBranch.subscribe((branch) => {
-        if (branch === undefined && this.dock.isOpen(otherBranchTab)) {
-          this.dock.close(otherBranchTab);
-        }
-      }),
-    );
+    const closeOnceEmpty = (subject: unknown, tab: LayoutTab) => {
+      if (subject === undefined) this.dock.close(tab);
+    };
+    const { otherBranch, shown } = this.history;
+    this.scope.own(otherBranch.subscribe((branch) => closeOnceEmpty(branch, otherBranchTab)));
+    this.scope.own(shown.subscribe((point) => closeOnceEmpty(point, earlierTab)));
   }
 
   /** Shows the project as it was left and a model in it; later, only another model. */
