@@ -105,9 +105,10 @@ async function exportModel(path: string): Promise<void> {
     const entries = [...document.querySelectorAll('.formats button:not([aria-label])')];
     const entry = entries[${round} % entries.length];
     entry?.click();
+    document.querySelector('dialog [type=submit]')?.click(); // the first print program asks for the printer's size
     entry?.textContent;
   }`);
-  await app.until(`/^(Saved|The export of)/.test(${status})`);
+  await app.until(`!document.querySelector('dialog') && /^(Saved|The export of)/.test(${status})`);
   const told = (await page(status)) as string;
   // Exports lie in the chosen folder, where they would push the models out of sight.
   for (const name of readdirSync(meshProject)) {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
@@ -20,13 +20,16 @@ test('a model is saved as a print program, and programs can be looked through', 
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
   await app.openModel('plate.jscad.js');
-  await app.until(`{
-    const formats = Array.from(document.querySelectorAll('.formats button'));
-    const program = formats.find(({ textContent }) => textContent.includes('(.gcode.3mf)'));
-    program?.click();
-    program !== undefined;
-  }`);
-  await app.until(`document.querySelector('.status').textContent.includes('plate.gcode.3mf')`);
+  const program = join(folder, 'plate.gcode.3mf');
+  const save = () => app.press('.formats', 'Print program (.gcode.3mf)');
+  await save();
+  const asked = `Array.from(document.querySelectorAll('dialog input'), (one) => one.placeholder)`;
+  await app.until(`${asked}.join() === '256,256,256'`); // how large the printer is
+  await app.click('dialog [type=submit]');
+  await expect.poll(() => existsSync(program)).toBe(true);
+  rmSync(program);
+  await save(); // asks no more
+  await expect.poll(() => existsSync(program)).toBe(true);
 
   await app.click('.status button');
   const shown = `document.querySelector('.program [role=status]')?.textContent`;

@@ -4,19 +4,25 @@ import { ask, Buttons } from '../dialog/ask.tsx';
 import type { Format } from '../model/offers.ts';
 import { NumberInput } from '../parameters/number-input.tsx';
 import { showNumber } from '../parameters/typed-number.ts';
-import { chosenOptions, optionFields, type OptionField } from './export-options.ts';
+import { chosenOptions, type OptionField } from './export-options.ts';
 
-/** Has the person choose the options of an export. Gives nothing when they don't. */
-export function askForOptions(format: Format): Promise<JsonObject | undefined> {
-  return ask<JsonObject>((answer) => <OptionsForm format={format} onAnswer={answer} />);
+/** Has the person choose these options of an export. Gives nothing when they don't. */
+export function askForOptions(
+  format: Format,
+  fields: readonly OptionField[],
+): Promise<JsonObject | undefined> {
+  return ask<JsonObject>((answer) => (
+    <OptionsForm format={format} fields={fields} onAnswer={answer} />
+  ));
 }
 
 interface OptionsFormProps {
   readonly format: Format;
+  readonly fields: readonly OptionField[];
   readonly onAnswer: (options: JsonObject) => void;
 }
 
-function OptionsForm({ format, onAnswer }: OptionsFormProps) {
+function OptionsForm({ format, fields, onAnswer }: OptionsFormProps) {
   const [options, setOptions] = useState(() => chosenOptions(format));
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => form.current?.querySelector<HTMLElement>('select, input')?.focus(), []);
@@ -24,7 +30,7 @@ function OptionsForm({ format, onAnswer }: OptionsFormProps) {
     <form ref={form} method="dialog" class="options" onSubmit={() => onAnswer(options)}>
       <h2>{format.title}</h2>
       <div class="fields">
-        <Fields fields={optionFields(format)} values={options} onChange={setOptions} />
+        <Fields fields={fields} values={options} onChange={setOptions} />
       </div>
       <Buttons action="Export …" />
     </form>

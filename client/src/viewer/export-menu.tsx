@@ -4,7 +4,7 @@ import type { OpenModel } from '../model/open-model.ts';
 import { hasQuickLook } from '../quick-look.ts';
 import { isPainted } from './drawing-file.ts';
 import { askForOptions } from './export-form.tsx';
-import { optionFields, rememberOptions } from './export-options.ts';
+import { fieldsToAsk, optionFields, rememberOptions } from './export-options.ts';
 import { exportDrawing, exportModel, previewModel } from './exports.ts';
 import { sightOf } from './picture-sight.ts';
 import type { ViewerState } from './state.ts';
@@ -33,22 +33,23 @@ export function ExportMenu(props: ExportMenuProps) {
   // Colleagues with a CAD program ask for this one, and models made of triangles don't have it.
   const lacksStep = !isFlat && !drawing && !formats.some(({ extension }) => extension === 'step');
   const usdz = hasQuickLook() && formats.find(({ extension }) => extension === 'usdz');
-  const save = (format: Format) =>
-    exportModel(model, format, {
+  const save = async (format: Format, asked = fieldsToAsk(format)) => {
+    if (asked.length > 0) {
+      const options = await askForOptions(format, asked);
+      if (!options) return;
+      rememberOptions(format, options);
+    }
+    await exportModel(model, format, {
       status,
       changes: state.pictureChanges,
       // While a drawing is in front, the 3D view may still look at another model.
       findSight: () => (drawing ? undefined : sightOf(state, format)),
       open: (path) => openPlace(path, 1),
     });
-  const choose = async (format: Format) => {
-    const options = await askForOptions(format);
-    if (!options) return;
-    rememberOptions(format, options);
-    await save(format);
   };
   const entryOf = (format: Format) => {
-    const hasOptions = optionFields(format).length > 0;
+    const options = optionFields(format);
+    const hasOptions = options.length > 0;
     return (
       <div key={format.title} class="row">
         <MenuEntry
@@ -63,7 +64,7 @@ export function ExportMenu(props: ExportMenuProps) {
             role="menuitem"
             title="Choose its options"
             aria-label={`${format.title} with other options`}
-            onClick={() => void choose(format)}
+            onClick={() => void save(format, options)}
           >
             …
           </button>

@@ -37,6 +37,15 @@ export function optionFields({ choices, options: settled = {} }: Format): Option
   return fields.filter(({ name }) => !Object.hasOwn(settled, name));
 }
 
+/** What nobody but the person knows of their printer. */
+const printerSize = ['bedWidth', 'bedDepth', 'buildHeight'];
+
+/** What has to be asked before the first export. Whoever has chosen options, if only to leave them, isn't asked again. */
+export function fieldsToAsk(format: Format): OptionField[] {
+  if (Object.hasOwn(readChosen(), format.extension)) return [];
+  return optionFields(format).filter(({ name }) => printerSize.includes(name));
+}
+
 /** Whether the format is a picture that is taken of the model. */
 export function takesCamera({ choices }: Format): boolean {
   const { properties } = choices ? firstFormOf(choices.schema) : {};

@@ -30,6 +30,7 @@ const bambuStudio = z.strictObject({
 });
 
 const millimetres = z.number().positive().describe('In millimetres.');
+const ofPrinter = millimetres.describe('Of the printer at hand, in millimetres.');
 const celsius = 'In degrees Celsius.';
 
 /**
@@ -44,9 +45,9 @@ export const slicerOptionsSchema = z.strictObject({
 
   // The reference slicer alone
   // How large the printer builds, unless buildVolume tells it. Many are of this size.
-  bedWidth: millimetres.default(256),
-  bedDepth: millimetres.default(256),
-  buildHeight: millimetres.default(256).describe('How high the printer builds, in millimetres.'),
+  bedWidth: ofPrinter.default(256),
+  bedDepth: ofPrinter.default(256),
+  buildHeight: ofPrinter.default(256),
   layerHeight: millimetres.optional(),
   lineWidth: millimetres.optional(),
   filamentDiameter: millimetres.optional(),
