@@ -358,7 +358,7 @@ describe('the built-in slicer', () => {
       'a model larger than the plate',
       box([0, 0, 0], [300, 10, 5]),
       {},
-      /300 × 10 × 5 mm.*256.*bedWidth/,
+      /300 × 10 × 5 mm.*256.*"Bed width"/,
     ],
     [
       'a model larger than a known printer',

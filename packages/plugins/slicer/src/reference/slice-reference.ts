@@ -135,7 +135,7 @@ function placeOnPlate(
   if (!fits) {
     const wayOut = isVolumeTold
       ? 'Turn'
-      : 'If yours is larger, set the options bedWidth, bedDepth and buildHeight; otherwise turn';
+      : 'If yours is larger, set the options "Bed width", "Bed depth" and "Build height"; otherwise turn';
     throw new UnprintableModelError(
       `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. ${wayOut} the model, scale it down or cut it into parts that a parameter chooses from, ${inCode('scale(0.5)')}`,
     );
