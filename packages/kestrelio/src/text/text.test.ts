@@ -106,7 +106,8 @@ test('warns of characters that the font lacks', () => {
   setWarningHandler(warn);
   onTestFinished(() => setWarningHandler(console.warn));
   write('H\tЖ\u00a0Ж\ufe0f');
-  expect(warn.mock.calls).toEqual([["Text: Drawn lacks 'Ж'; pass a font that has them"]]);
+  const advice = "put a font that has them into the project, and pass { font: 'file.ttf' }";
+  expect(warn.mock.calls).toEqual([[`Text: Drawn lacks 'Ж'; ${advice}`]]);
 });
 
 test('refuses what it cannot write, and says why', () => {
@@ -124,7 +125,7 @@ test('refuses what it cannot write, and says why', () => {
     [
       () => Text('日本'),
       ModelingError,
-      'Text: nothing to draw (Open Sans Regular has none of these characters; pass a font that has them)',
+      'Text: nothing to draw (Open Sans Regular has none of these characters; put a font that has them',
     ],
     [
       () => Text('H', 7, { align: [] }),

@@ -99,13 +99,15 @@ function _alignments(align: AlignSetting | undefined): Alignments {
   return [known(x), known(y)];
 }
 
+const USE_ANOTHER = "put a font that has them into the project, and pass { font: 'file.ttf' }";
+
 function warnOfMissing(font: Font, text: string): void {
   const missing = [...new Set(text)].filter(
     (character) => !/[\s\p{Bidi_Control}]/u.test(character) && font.glyphIndex(character) === 0,
   );
   if (missing.length === 0) return;
   const name = font.name ?? 'the font';
-  _warn(`Text: ${name} lacks ${missing.map(_repr).join(', ')}; pass a font that has them`);
+  _warn(`Text: ${name} lacks ${missing.map(_repr).join(', ')}; ${USE_ANOTHER}`);
 }
 
 export interface LaidLine {
@@ -233,7 +235,7 @@ export function _sketch(font: Font, placed: readonly PlacedGlyph[], scale: numbe
   if (drawn.length === 0) {
     const lacks = placed.some(({ glyph }) => glyph === 0);
     const reason = lacks
-      ? `${font.name ?? 'the font'} has none of these characters; pass a font that has them`
+      ? `${font.name ?? 'the font'} has none of these characters; ${USE_ANOTHER}`
       : 'the text has no visible characters';
     throw new ModelingError(`Text: nothing to draw (${reason})`);
   }

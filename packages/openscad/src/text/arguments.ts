@@ -39,7 +39,10 @@ export function warnOfMissing({ warn }: GivenArguments, found: FoundFont, text: 
   );
   if (missing.size === 0) return;
   const list = Array.from(missing, (character) => `"${character}"`).join(', ');
-  warn(`The font ${found.family} has no letters for ${list}. Use one that has.`);
+  warn(
+    `The font ${found.family} has no letters for ${list}. Put one that has them into the project, begin the model with ` +
+      `"use <file.ttf>", and write text(…, font = "its name").`,
+  );
 }
 
 export function findFont(request: GivenArguments, fonts: FontBook): FoundFont {

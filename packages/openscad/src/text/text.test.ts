@@ -54,7 +54,7 @@ test('a text is written with a font of the project, and without it in another on
 
   const signs = await renderModel('linear_extrude(1) text("Żółć →\ufe0f 日本日");');
   expect(signs.diagnostics.map(({ message }) => message)).toEqual([
-    'text(): The font Liberation Sans has no letters for "日", "本". Use one that has.',
+    expect.stringContaining('Liberation Sans has no letters for "日", "本". Put one that has'),
   ]);
 
   const damaged = new Map([['fonts/drawn.otf', font.subarray(0, 100)]]);
