@@ -171,7 +171,7 @@ test('parts have the same names and colours in a picture and in a STEP file', as
       import "bolt2.step" as spare
       hidden = ${round(0, 90)}
       hide(hidden)
-      ring |> translate(x = 100)
+      ring |> translate(x = 100) |> patternLinear3d(instances = 2, distance = 20, axis = [0, 1, 0])
       feet
       bolt
       screw = spare |> translate(z = 50)
@@ -185,7 +185,7 @@ test('parts have the same names and colours in a picture and in a STEP file', as
   const handle = await started.evaluate('main.kcl');
   const { content } = await started.render(handle, { content: { includeTopology: true } });
   const { nodes = [] } = readGlbJson(content as Uint8Array);
-  const names = ['bolt', 'screw', 'ring', 'feet', 'feet 2', 'housing', 'Shape 7'];
+  const names = ['bolt', 'screw', 'ring', 'ring 2', 'feet', 'feet 2', 'housing', 'Shape 8'];
   expect(nodes.map(({ name }) => name).toSorted()).toEqual(names.toSorted());
 
   const { files } = await started.export('step', handle);
@@ -198,7 +198,7 @@ test('parts have the same names and colours in a picture and in a STEP file', as
     names
       .map((name) => {
         if (name === 'housing') return [name, '70 130 180', 0.5];
-        return [name, name === 'ring' ? '255 136 0' : undefined, 1];
+        return [name, name.startsWith('ring') ? '255 136 0' : undefined, 1];
       })
       .toSorted(),
   );

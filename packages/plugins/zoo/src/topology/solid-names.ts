@@ -6,8 +6,8 @@ import type { CommandRange } from '../wire/engine-connection.ts';
 
 /**
  * What a program calls its solids, by the engine's ids: "ring", "planets[2]" or "gear.hub" after the variable that holds
- * a solid, else after the file that it was imported from. The solids of one file have one name, and other ids are named
- * as well, such as those of the file's sketches.
+ * a solid, else after the file that it was imported from. The solids of one file have one name, and so has what a pattern
+ * repeats. Other ids are named as well, such as those of a file's sketches.
  */
 export type SolidNames = ReadonlyMap<string, string>;
 
@@ -40,24 +40,32 @@ export function collectSolidNames(
     }
   };
   for (const [name, variable] of Object.entries(variables)) visit(variable, name);
+  for (const { sourceId = '', copyIds = [] } of Object.values(artifactsOf(artifactGraph))) {
+    const name = names.get(sourceId);
+    if (name !== undefined) for (const id of copyIds) names.getOrInsert(id, name);
+  }
   return names;
 }
 
 interface Artifact {
   readonly codeRef?: { readonly range: CommandRange };
+  /** Of a pattern: what it repeats, and the copies. */
+  readonly sourceId?: string;
   readonly copyIds?: readonly string[];
 }
 
+const artifactsOf = ({ map }: PlainRecord) => map as Readonly<Record<string, Artifact>>;
+
 /** The library tells which statement has made something. For all that an imported file makes, that is the import. */
-function namesOfImports({ body }: KclProgram, { map }: PlainRecord): Map<string, string> {
+function namesOfImports({ body }: KclProgram, graph: PlainRecord): Map<string, string> {
   const statements = body.filter((item) => item.type === 'ImportStatement') as ImportStatement[];
   const nameOfRange = new Map(
     statements.map((item) => [String([item.start, item.end, ENTRY_MODULE]), nameOfImport(item)]),
   );
   const names = new Map<string, string>();
-  for (const [id, { codeRef, copyIds = [] }] of Object.entries(map as Record<string, Artifact>)) {
+  for (const [id, { codeRef }] of Object.entries(artifactsOf(graph))) {
     const name = nameOfRange.get(String(codeRef?.range));
-    if (name !== undefined) for (const made of [id, ...copyIds]) names.set(made, name);
+    if (name !== undefined) names.set(id, name);
   }
   return names;
 }
