@@ -19,14 +19,14 @@ export function edgesIn(shape: LineSegments): Outline[] {
 }
 
 function outlineOf(shape: LineSegments, { start, count, edgeId }: EdgeGroup): Outline {
-  const { isNamed, sorted } = edgesOf(shape);
+  const { sorted } = edgesOf(shape);
   const points = [new Vector3().fromArray(sorted, start)];
   // Each line begins where the one before it ends.
   for (let end = start + 3; end < start + count; end += SCALARS_PER_LINE) {
     points.push(new Vector3().fromArray(sorted, end));
   }
   for (const point of points) point.applyMatrix4(shape.matrixWorld);
-  return { id: edgeId, isNamed, points };
+  return { id: edgeId, points };
 }
 
 const SAME_PLACE = 1e-7; // a tenth of a micrometre

@@ -5,8 +5,6 @@ import { UNEVEN } from './features.ts';
 /** An edge as the points that it goes through, or a face as three corners for each triangle; in the model's frame. */
 export interface Outline {
   readonly id: number;
-  /** The kernel knows it by that id, also in the next build. */
-  readonly isNamed: boolean;
   readonly points: readonly Vector3[];
   /** Of a face: the normals of its surface at these points, as far as the model tells them. */
   readonly normals?: readonly Vector3[];
@@ -24,7 +22,7 @@ export function faceAt(shape: Mesh, triangle: number): Outline {
   const start = 3 * triangle;
   const group = faceGroups?.find((face) => face.start <= start && start < face.start + face.count);
   if (group) return namedFace(shape, group);
-  return { id: triangle, isNamed: false, points: trianglesInPlane(shape, triangle) };
+  return { id: triangle, points: trianglesInPlane(shape, triangle) };
 }
 
 export function faceWithId(shape: Mesh, id: number): Outline | undefined {
@@ -62,7 +60,6 @@ function namedFace(shape: Mesh, { start, count, faceId }: FaceGroup): Outline {
   const corners = Array.from({ length: count }, (_, index) => start + index);
   return {
     id: faceId,
-    isNamed: true,
     points: cornersOf(shape, corners),
     normals: normalsAt(shape, corners),
   };
