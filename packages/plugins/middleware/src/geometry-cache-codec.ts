@@ -6,6 +6,9 @@ import {
   type SlottedSnapshot,
 } from './geometry-cache-slots.ts';
 
+/** A result, and which text its issues name lines of. */
+export type CachedGeometry = GeometryResult & { readonly issueText?: string };
+
 interface StoredBuild {
   readonly schemaVersion: 2;
   readonly binaryPaths: SlottedSnapshot['paths'];
@@ -26,7 +29,7 @@ const packing = {
 };
 
 /** Stores a build by its handle's snapshot, with each of its byte arrays as a leaf. */
-export const buildCodec: ComputeCodec<GeometryResult> = {
+export const buildCodec: ComputeCodec<CachedGeometry> = {
   id: 'zorlen.geometry-build',
   version: '2',
   mediaType: 'application/vnd.msgpack',

@@ -114,24 +114,52 @@ test('builds that are too large or incomplete are refused', async () => {
   }
 });
 
-test('a model is built once for the same sources and inputs', async () => {
+/** Builds by this kernel unless the result is kept. */
+async function startCache(kernel: () => Promise<GeometryResult>) {
   const compute = createComputeCapabilityHost({ binding: { mode: 'memory' }, workspace: 'worker' });
   onTestFinished(() => compute.dispose());
   const middleware = await resolveRuntimePluginDefinition<MiddlewareImplementation>(
     'middleware',
     geometryCache(),
   );
-  const kernel = vi.fn(async () => buildOf({ data: bytes(1) }));
-  const build = (width: number, dependencyHash = '0'.repeat(64)) =>
+  return (width: number, dependencyHash = '0'.repeat(64), contentHash = '') =>
     middleware.wrapEvaluate!({ entryPath: 'lid.js', parameters: { width } }, kernel, {
       signal,
+      dependencies: [{ type: 'file', path: 'lid.js', contentHash }],
       dependencyHash,
       compute: compute.capability(signal),
     } as unknown as EvaluateMiddlewareRuntime);
+}
+
+test('a model is built once for the same sources and inputs', async () => {
+  const kernel = vi.fn(async () => buildOf({ data: bytes(1) }));
+  const build = await startCache(kernel);
   expect(await build(2)).toEqual(buildOf({ data: bytes(1) }));
   expect(await build(2)).toEqual({ ...buildOf({ data: bytes(1) }), build: { reused: true } });
+  await build(2, undefined, 'another comment');
   expect(kernel).toHaveBeenCalledOnce();
   await build(3);
   await build(2, '1'.repeat(64));
   expect(kernel).toHaveBeenCalledTimes(3);
+});
+
+test('a model whose warning names a line is built once for each text', async () => {
+  let startLineNumber = 1;
+  const kernel = vi.fn(async (): Promise<GeometryResult> => {
+    const location = { fileName: 'lid.js', startLineNumber, startColumn: 1 };
+    const issue = { message: 'It is flat.', code: 'RUNTIME', type: 'runtime' } as const;
+    return { ...buildOf(bytes(1)), issues: [{ ...issue, severity: 'warning', location }] };
+  });
+  const build = await startCache(kernel);
+  for (const [text, line] of [
+    ['a', 1],
+    ['b', 2],
+    ['a', 1],
+    ['b', 2],
+  ] as const) {
+    startLineNumber = line;
+    const { issues } = await build(2, undefined, text);
+    expect(issues).toMatchObject([{ location: { startLineNumber: line } }]);
+  }
+  expect(kernel).toHaveBeenCalledTimes(2);
 });

@@ -96,6 +96,14 @@ test('a reused drawing warns again of corners that stay sharp', async () => {
   expect(edited).toMatchObject({ result: { warnings }, build: { misses: 1 } });
 });
 
+test('a warning follows its line when only lines are added', async () => {
+  const build = await startEdits('on');
+  const source = modelOf('return drawRectangle(40, 30).fillet(16);');
+  const [line] = (await build(source)).result.lines;
+  const { result } = await build(`// A plate\n\n${source}`);
+  expect(result.lines).toEqual([line! + 2]);
+});
+
 test.for([
   ["import * as library from 'replicad'; const { makeSphere } = library; export default", 1],
   ["const { makeSphere } = require('replicad'); module.exports =", 1],

@@ -42,7 +42,8 @@ export async function reuseBuilds(
   const { operations, scenes } = liveTier.forEntry(entryPath);
   const bundle = await bundler.bundle(entryPath);
   const known = bundle.success ? scenes.lookup(bundle.code, parameters) : undefined;
-  if (known) {
+  // The same code may come of a text whose lines have moved.
+  if (known && !known.issues?.some(({ location }) => location)) {
     const span = tracer.startSpan('replicad.scene-table-hit');
     try {
       return { ...aliasOf(known), build: { reused: true } };
