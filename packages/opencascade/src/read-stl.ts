@@ -1,7 +1,7 @@
 import {
   bodiesOf,
-  doBodiesMeet,
-  isClosedTriangleMesh,
+  findHollows,
+  findOpposites,
   isPlainStl,
   mendTriangles,
   plainStl,
@@ -14,64 +14,75 @@ import {
 } from '@zorlen/gltf';
 import type { TopoDS_Shape, TopoDS_Shell } from 'replicad-opencascadejs';
 import { withScratchFile } from './brep-bytes.ts';
-import { measureVolume } from './booleans/measures.ts';
 import { putTogether } from './booleans/steps.ts';
 import { makeClosedShells } from './closed-shells.ts';
-import { joinCrossingBodies, type Body } from './crossing-bodies.ts';
-import { roughBoundsOf } from './exact-bounds.ts';
 import { exploreShapes } from './explore-shapes.ts';
 import type { OpenCascadeInstance } from './instance.ts';
 
+const MOST_SEWN = 20_000; // sewing took 57 s for a lamp's foot of 59,000 triangles, and 3 s for a third of it
+
 /**
- * The solids of an STL file, with triangles joined to flat faces. The caller owns them. Larger holes are closed only where
- * somebody is told of them.
+ * The solids of an STL file, with triangles joined to flat faces. The caller owns them. `joinBodies` gives those that meet
+ * as one closed surface, if any do. Larger holes are closed only where somebody is told of them.
  */
 export function readStl(
   oc: OpenCascadeInstance,
   bytes: Uint8Array,
+  joinBodies: (surface: Surface) => Surface | undefined,
   tellOfHoles?: () => void,
 ): TopoDS_Shape {
-  using scope = new DisposableStack();
-  const shells = withoutFaults(plainStl(bytes), tellOfHoles).flatMap((file) =>
-    readShells(oc, file, scope),
-  );
-  return makeSolids(oc, shells, scope);
-}
-
-/**
- * Sewing leaves faces out that nearly meet, takes doubled ones for solids of their own, and moves faces of bodies that
- * overlap. So those come as a file for each.
- */
-function withoutFaults(bytes: Uint8Array, tellOfHoles?: () => void): Uint8Array[] {
-  const corners = readStlCorners(bytes);
+  const file = plainStl(bytes);
+  const corners = readStlCorners(file);
   const mended = mendTriangles(corners);
   const isMended = mended !== undefined && (!mended.isGuessed || tellOfHoles !== undefined);
   if (isMended && mended.isGuessed) tellOfHoles?.();
   const surface = isMended ? mended : weldCorners(corners);
-  const bodies = bodiesOf(surface);
-  const write = (one: Surface) => writeStlCorners(separateCorners(one));
-  if (doBodiesMeet(bodies)) return bodies.map((body) => write(surfaceOf(body)));
-  return [isMended ? write(mended) : bytes];
+  const joined = joinBodies(surface);
+  if (!joined) {
+    const isLarge = surface.triangles.length / 3 > MOST_SEWN;
+    return makeSolid(oc, isLarge ? surface : undefined, isMended ? writeSurface(surface) : file);
+  }
+  using scope = new DisposableStack();
+  const solids = solidsOf(joined).map((one) => scope.use(makeSolid(oc, one, writeSurface(one))));
+  return putTogether(oc, solids).shape;
 }
 
-/** Sewing took 57 s for a lamp's foot of 59,000 triangles, and 3 s for a third of it. */
-const MOST_SEWN = 20_000;
+function writeSurface(surface: Surface): Uint8Array {
+  return writeStlCorners(separateCorners(surface));
+}
 
-/** The closed surfaces of a file, of which the scope takes care. */
-function readShells(
+/** Each outer surface with its hollows: OpenCascade would mix what lies loose in one with the solid around it. */
+function solidsOf(surface: Surface): Surface[] {
+  const bodies = bodiesOf(surface);
+  const hollows = findHollows(bodies);
+  return Array.from(
+    Map.groupBy(bodies, (body) => hollows.get(body) ?? body),
+    ([body, own]) => surfaceOf({ ...body, triangles: own.flatMap(({ triangles }) => triangles) }),
+  );
+}
+
+/** Makes faces of the surface, if there is one without gaps. Otherwise, the triangles of the file are sewn together. */
+function makeSolid(
   oc: OpenCascadeInstance,
-  bytes: Uint8Array,
-  scope: DisposableStack,
-): TopoDS_Shell[] {
-  const surface = weldCorners(readStlCorners(bytes));
-  const isLarge = surface.triangles.length / 3 > MOST_SEWN;
-  const isClosed =
-    isLarge && isClosedTriangleMesh([{ positions: surface.positions, indices: surface.triangles }]);
-  using shells = new DisposableStack();
-  const made = isClosed ? makeClosedShells(oc, surface, shells) : undefined;
-  return (made ?? [sewTriangles(oc, bytes, shells)]).flatMap((shell) =>
+  surface: Surface | undefined,
+  file: Uint8Array,
+): TopoDS_Shape {
+  using scope = new DisposableStack();
+  const isClosed = surface && findOpposites(surface.triangles);
+  const made = isClosed && makeClosedShells(oc, surface, scope);
+  const shells = (made ?? [sewTriangles(oc, file, scope)]).flatMap((shell) =>
     joinFlatFaces(oc, shell, scope),
   );
+  using maker = new oc.BRepBuilderAPI_MakeSolid();
+  for (const shell of shells) maker.Add(shell);
+  const solid = maker.Solid();
+  if (shells.length === 1) {
+    oc.BRepLib.OrientClosedSolid(solid);
+    return solid;
+  }
+  using fixer = new oc.ShapeFix_Solid(scope.use(solid)); // tells hollows from solids of their own
+  fixer.Perform();
+  return fixer.Shape();
 }
 
 function sewTriangles(
@@ -114,31 +125,4 @@ function markBinary(bytes: Uint8Array): Uint8Array {
   const marked = bytes.slice();
   marked[0] = 0xff; // of the title, which nobody reads
   return marked;
-}
-
-function makeSolids(
-  oc: OpenCascadeInstance,
-  shells: readonly TopoDS_Shell[],
-  scope: DisposableStack,
-): TopoDS_Shape {
-  const bodies = shells.map((shell) => makeBody(oc, shell));
-  if (bodies.length === 1) return bodies[0]!.solid;
-  for (const { solid } of bodies) scope.use(solid);
-  const areClosed = shells.every((shell) => oc.BRep_Tool.IsClosed(shell));
-  const joined = areClosed ? joinCrossingBodies(oc, bodies, scope) : undefined;
-  if (joined) return putTogether(oc, joined).shape;
-  using maker = new oc.BRepBuilderAPI_MakeSolid();
-  for (const shell of shells) maker.Add(shell);
-  using all = maker.Solid();
-  using fixer = new oc.ShapeFix_Solid(all); // tells hollows from solids of their own
-  fixer.Perform();
-  return fixer.Shape();
-}
-
-function makeBody(oc: OpenCascadeInstance, shell: TopoDS_Shell): Body {
-  using maker = new oc.BRepBuilderAPI_MakeSolid(shell);
-  const solid = maker.Solid();
-  const { size } = measureVolume(oc, solid);
-  oc.BRepLib.OrientClosedSolid(solid);
-  return { solid, box: roughBoundsOf(oc, solid), volume: Math.abs(size), isInward: size < 0 };
 }

@@ -1,7 +1,11 @@
+import type { doBoxesMeet } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { turnBody, type Body } from './bodies.ts';
 import { intersectSolids } from './intersect.ts';
 import type { GeometryKernel } from './kernel.ts';
+
+/** Whether two bodies have to become one. */
+export type DoMeet = typeof doBoxesMeet;
 
 /**
  * The solid of bodies that overlap, or undefined if none do. Left apart, they would count twice there, and a hole would be
@@ -11,14 +15,16 @@ export function joinOverlappingBodies(
   kernel: GeometryKernel,
   mesh: Mesh,
   bodies: readonly Body[],
+  doMeet: DoMeet = doOverlap,
 ): Manifold | undefined {
-  const layers = spread(bodies.filter(({ volume }) => volume > 0));
+  const filled = bodies.filter(({ volume }) => volume > 0);
+  const layers = spread(filled, doMeet);
   if (layers.length < 2) return undefined;
   const solids = layers.map((layer) => solidOf(kernel, mesh, layer));
   const hollows = bodies.filter(({ volume }) => volume < 0);
   if (hollows.length === 0) return join(kernel, solids);
   for (const hollow of hollows) turnBody(mesh, hollow);
-  const holes = spread(hollows).map((layer) => solidOf(kernel, mesh, layer));
+  const holes = spread(hollows, doMeet).map((layer) => solidOf(kernel, mesh, layer));
   // Solid is what lies in more bodies than hollows, such as a ball that is loose in one.
   const emptied = countCovers(kernel, holes, holes.length);
   const covered = countCovers(kernel, solids, holes.length + 1);
@@ -34,11 +40,11 @@ export function joinOverlappingBodies(
 }
 
 /** Spreads bodies over so many layers that those of one lie apart: joining 10,000 one by one takes minutes. */
-function spread(bodies: readonly Body[]): Body[][] {
+function spread(bodies: readonly Body[], doMeet: DoMeet): Body[][] {
   const layers: { readonly all: Body[]; near: Body[] }[] = [];
   for (const body of bodies.toSorted((one, other) => one.min[0] - other.min[0])) {
-    for (const layer of layers) layer.near = layer.near.filter(({ max }) => max[0] > body.min[0]);
-    let free = layers.find(({ near }) => !near.some((other) => mayOverlap(body, other)));
+    for (const layer of layers) layer.near = layer.near.filter(({ max }) => max[0] >= body.min[0]);
+    let free = layers.find(({ near }) => !near.some((other) => doMeet(body, other)));
     if (!free) layers.push((free = { all: [], near: [] }));
     free.all.push(body);
     free.near.push(body);
@@ -46,9 +52,9 @@ function spread(bodies: readonly Body[]): Body[][] {
   return layers.map(({ all }) => all);
 }
 
-function mayOverlap(one: Body, other: Body): boolean {
-  return [0, 1, 2].every(
-    (axis) => one.min[axis]! < other.max[axis]! && other.min[axis]! < one.max[axis]!,
+function doOverlap(...[one, other]: Parameters<DoMeet>): boolean {
+  return one.min.every(
+    (least, axis) => least < other.max[axis]! && other.min[axis]! < one.max[axis]!,
   );
 }
 

@@ -2,20 +2,21 @@ import { findHollows, withoutTwins } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { bodiesOf, turnBody, type Body } from './bodies.ts';
 import type { GeometryKernel } from './kernel.ts';
-import { joinOverlappingBodies, solidOf } from './overlapping-bodies.ts';
+import { joinOverlappingBodies, solidOf, type DoMeet } from './overlapping-bodies.ts';
 
 /** Makes one solid of the bodies of a file, as programs write what they have mirrored or only put together. */
-export function settleBodies(kernel: GeometryKernel, solid: Manifold): Manifold {
+export function settleBodies(kernel: GeometryKernel, solid: Manifold, doMeet?: DoMeet): Manifold {
   const mesh = solid.getMesh();
   const all = bodiesOf(mesh);
   const bodies = withoutTwins(all);
   if (bodies.length < all.length) {
     solid.delete();
-    return settleBodies(kernel, solidOf(kernel, mesh, bodies));
+    return settleBodies(kernel, solidOf(kernel, mesh, bodies), doMeet);
   }
   const hasTurned = turnBodiesOutward(mesh, bodies);
   const settled =
-    joinOverlappingBodies(kernel, mesh, bodies) ?? (hasTurned && kernel.Manifold.ofMesh(mesh));
+    joinOverlappingBodies(kernel, mesh, bodies, doMeet) ??
+    (hasTurned && kernel.Manifold.ofMesh(mesh));
   if (!settled) return solid;
   solid.delete();
   return settled;

@@ -1,4 +1,5 @@
 import { readStl, type OpenCascadeInstance } from '@zorlen/opencascade';
+import { loadBodyJoiner } from '@zorlen/openscad/joined-bodies';
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { warnOfModel } from './warnings.ts';
 
@@ -11,6 +12,7 @@ export function createStlImport({ cast, getOC }: ReplicadLibrary): ReplicadLibra
     using solids = readStl(
       getOC() as OpenCascadeInstance,
       new Uint8Array(await file.arrayBuffer()),
+      await loadBodyJoiner(),
       () => warnOfModel(holesClosed),
     );
     return cast(solids);

@@ -4,6 +4,7 @@ import { readPlyTriangles } from '@zorlen/assimp-plugin/ply';
 import { messageOf } from '@zorlen/core';
 import { writeStlCorners } from '@zorlen/gltf';
 import { readStl, remakeSeams, withScratchFile } from '@zorlen/opencascade';
+import { loadBodyJoiner } from '@zorlen/openscad/joined-bodies';
 import type { OfflineEngine } from '../offline-engine.ts';
 import { badRequest } from '../errors.ts';
 import { coordsTrsf } from '../export/coordinates.ts';
@@ -12,6 +13,8 @@ import type { OpenCascadeInstance, Shape } from '../native-types.ts';
 import { compose, scaling, typed } from '../native-values.ts';
 import { perMillimetre } from '../units.ts';
 import type { CommandHandlers } from './command-types.ts';
+
+const joinBodies = await loadBodyJoiner(); // commands can't wait for it
 
 /** Models of other programs. */
 export function importCommands(engine: OfflineEngine): CommandHandlers {
@@ -39,11 +42,11 @@ type Reader = (oc: OpenCascadeInstance, bytes: Uint8Array, name: string) => Shap
 
 const readers: Partial<Record<InputFormat3d['type'], Reader>> = {
   step: readStep,
-  stl: (oc, bytes) => readStl(oc, bytes),
+  stl: (oc, bytes) => readStl(oc, bytes, joinBodies),
   // OpenCascade makes bodies of triangles only where it reads them from a file.
-  obj: (oc, bytes) => readStl(oc, writeStlCorners(cornersInObj(bytes))),
+  obj: (oc, bytes) => readStl(oc, writeStlCorners(cornersInObj(bytes)), joinBodies),
   ply: (oc, bytes, name) =>
-    readStl(oc, writeStlCorners(cornersOf(readPlyTriangles({ name, bytes })))),
+    readStl(oc, writeStlCorners(cornersOf(readPlyTriangles({ name, bytes }))), joinBodies),
 };
 
 function readModel(
