@@ -20,11 +20,15 @@ export interface FilledStrips {
 /** Fills the strips of a region that are thin enough for `most` lines. */
 export function fillStrips(region: Region, rules: LineRules, most: number): FilledStrips {
   const { lineWidth } = rules;
-  const samples = sampleContours(region, (lineWidth / SAMPLES_IN_WIDTH) * PER_MM);
-  if (!hasThinWalls(region, thickestFor(most, rules) * PER_MM)) {
+  const thickness = thickestFor(most, rules) * PER_MM;
+  if (!hasThinWalls(region, thickness)) {
+    const samples = sampleContours(region, Infinity);
     return { samples, widths: new Map(), middles: [], rest: region, isLeftOut: false };
   }
-  const stretches = findStrips(samples).flatMap((strip) => [...splitStrip(strip, rules)]);
+  const samples = sampleContours(region, (lineWidth / SAMPLES_IN_WIDTH) * PER_MM);
+  const stretches = findStrips(samples, thickness).flatMap((strip) => [
+    ...splitStrip(strip, rules),
+  ]);
   const lines = new Map<Stretch, WallLine>();
   const filled = stretches.filter((stretch) => {
     if (stretch.lineCount > most || stretch.lineCount % 2 === 0) return stretch.lineCount <= most;

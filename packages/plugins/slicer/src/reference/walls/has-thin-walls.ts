@@ -1,4 +1,5 @@
 import type { Region } from '../region.ts';
+import { cellAt, NEIGHBOURS } from './cells.ts';
 import { sampleContours, type Samples } from './samples.ts';
 import { isFacing } from './strips.ts';
 
@@ -12,9 +13,8 @@ export function hasThinWalls(region: Region, thickness: number): boolean {
   const { coords } = samples;
   const reach = thickness + spacing; // from a sample to where the side begins that it faces
   const cells = new Map<number, number[]>();
-  const cellOf = (x: number, y: number) => Math.floor(x / reach) + Math.floor(y / reach) * COLUMNS;
   for (let sample = 0; sample < samples.next.length; sample += 1) {
-    const cell = cellOf(coords[sample * 2]!, coords[sample * 2 + 1]!);
+    const cell = cellAt(coords[sample * 2]!, coords[sample * 2 + 1]!, reach);
     for (const near of NEIGHBOURS) {
       for (const other of cells.get(cell + near) ?? []) {
         if (isThinAt(samples, sample, other, thickness)) return true;
@@ -25,10 +25,6 @@ export function hasThinWalls(region: Region, thickness: number): boolean {
   }
   return false;
 }
-
-/** More than any plate has. */
-const COLUMNS = 1e6;
-const NEIGHBOURS = [-1, 0, 1].flatMap((row) => [-1, 0, 1].map((column) => row * COLUMNS + column));
 
 /** Whether the side that begins at a sample faces another sample, with the region between them. */
 function isThinAt(samples: Samples, side: number, tip: number, thickness: number): boolean {

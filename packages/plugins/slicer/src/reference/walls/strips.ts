@@ -1,5 +1,6 @@
 import Delaunator from 'delaunator';
 import { distance, type Point } from '../region.ts';
+import { cellAt, middleOfCell, NEIGHBOURS } from './cells.ts';
 import { pointOf, type Samples } from './samples.ts';
 
 /** A part of a region between two sides that face each other, such as a wall, from one end to the other. */
@@ -29,10 +30,10 @@ export interface StripPiece {
 /**
  * Finds the strips of a region by triangles between samples of its contours. Each triangle of a strip stands on one
  * side and has its tip on the other: its height is the strip's thickness, and the strip's middle leads through the
- * middles of the edges between the triangles.
+ * middles of the edges between the triangles. Strips that are much thicker than asked for may be missing.
  */
-export function findStrips(samples: Samples): Strip[] {
-  const web = createWeb(samples);
+export function findStrips(samples: Samples, thickness: number): Strip[] {
+  const web = createWeb(samples, thickness);
   const strips: Strip[] = [];
   const isTaken = new Uint8Array(web.kinds.length);
   for (let triangle = 0; triangle < isTaken.length; triangle += 1) {
@@ -53,15 +54,16 @@ const CROSSROADS = 2;
 /** Triangles between samples. Their edges run clockwise, and each three in a row belong to one triangle. */
 interface Web {
   readonly samples: Samples;
-  /** The sample at which each edge begins. */
+  /** The sample at which each edge begins, or a higher number for a point between them. */
   readonly starts: Uint32Array;
   /** The same edge as the neighbouring triangle has it, or -1. */
   readonly twins: Int32Array;
   readonly kinds: Uint8Array;
 }
 
-function createWeb(samples: Samples): Web {
-  const { triangles: starts, halfedges: twins } = new Delaunator(samples.coords);
+function createWeb(samples: Samples, thickness: number): Web {
+  const points = Float64Array.from([...samples.coords, ...pointsBetween(samples, thickness)]);
+  const { triangles: starts, halfedges: twins } = new Delaunator(points);
   const kinds = new Uint8Array(starts.length / 3);
   const web = { samples, starts, twins, kinds };
   for (let triangle = 0; triangle < kinds.length; triangle += 1) {
@@ -71,9 +73,27 @@ function createWeb(samples: Samples): Web {
   return web;
 }
 
+/** In thicknesses of a strip: nearer points could stand between its sides. */
+const CELL_SIZE = 8;
+
+/**
+ * Points in the empty cells beside the samples. Without them, thousands of triangles reach from one side of a tray to
+ * the other, and finding them takes 4 to 30 times as long.
+ */
+function pointsBetween({ coords }: Samples, thickness: number): number[] {
+  const size = CELL_SIZE * thickness;
+  const taken = new Set<number>();
+  for (let at = 0; at < coords.length; at += 2) {
+    taken.add(cellAt(coords[at]!, coords[at + 1]!, size));
+  }
+  const near = new Set([...taken].flatMap((cell) => NEIGHBOURS.map((way) => cell + way)));
+  return [...near.difference(taken)].flatMap((cell) => middleOfCell(cell, size));
+}
+
 function kindOf(web: Web, triangle: number): number {
   const edges = edgesOf(triangle);
-  if (!edges.every((edge) => isInside(web, edge))) return OUTSIDE;
+  const isBesideStrips = edges.some((edge) => web.starts[edge]! >= web.samples.next.length);
+  if (isBesideStrips || !edges.every((edge) => isInside(web, edge))) return OUTSIDE;
   const sides = edges.filter((edge) => isSide(web, edge));
   if (sides.length !== 1) return sides.length === 0 ? CROSSROADS : OUTSIDE;
   const side = nextEdge(sides[0]!);
