@@ -10,7 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { jscad } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { JscadHandle } from './parts.ts';
-import { read as readFile } from './required-files.ts';
+import { prepareReading, read as readFile } from './required-files.ts';
 
 const start = (files: Readonly<Record<string, string>>) => startKernel<JscadHandle>(jscad(), files);
 
@@ -132,7 +132,8 @@ test('each solid of an STL file has its own shape', async () => {
   ]);
 });
 
-test('each run of a model tells that larger holes of a file were closed', () => {
+test('each run of a model tells that larger holes of a file were closed', async () => {
+  await prepareReading();
   using warn = vi.spyOn(console, 'warn').mockReturnValue();
   const rim = [4, 0, -4, 0, 4];
   const tent = [0, 1, 2, 3].flatMap((side) => [

@@ -31,6 +31,7 @@ import { declareParameters } from './parameters.ts';
 import { createPartsGlb } from './parts-glb.ts';
 import { normalizeJscadParts, type JscadHandle } from './parts.ts';
 import { partsAt } from './program.ts';
+import { prepareReading } from './required-files.ts';
 import { resolveJscadTessellation } from './tessellation.ts';
 import { withUnknownLettersTold } from './unknown-letters.ts';
 
@@ -49,6 +50,7 @@ export async function initialize(
 }
 
 export async function describe({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
+  await prepareReading();
   const described = await describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
   if (described.success) return described;
   return { ...described, issues: described.issues.map(withAdvice) };
@@ -67,6 +69,7 @@ export async function evaluate(
   runtime: KernelRuntime,
   { modeling, withSegments }: SegmentedModeling,
 ): Promise<KernelEvaluateResult<JscadHandle>> {
+  await prepareReading();
   const model = await loadModelModule({ kernelId, entryPath }, runtime);
   if (!model.success) throw new JscadBuildError(model.issues.map(withAdvice));
   const { exports, code, ...run } = model.data;

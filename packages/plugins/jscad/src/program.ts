@@ -9,6 +9,7 @@ import {
   type JscadPart,
   type JscadProgram,
 } from './parts.ts';
+import { prepareReading } from './required-files.ts';
 
 type RunServices = Pick<KernelRuntime, 'execute' | 'signal'>;
 
@@ -33,6 +34,7 @@ async function runProgram(
   runtime: RunServices,
   { modeling, withSegments }: SegmentedModeling,
 ): Promise<readonly JscadPart[]> {
+  await prepareReading();
   const run = await executeModel(code, runtime);
   if (!run.success) throw new JscadBuildError(run.issues);
   try {

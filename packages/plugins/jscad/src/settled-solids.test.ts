@@ -1,8 +1,12 @@
+import { loadBodyJoiner } from '@zorlen/openscad/joined-bodies';
 import { expect, test, vi } from 'vitest';
+import { makeAssemblies } from '../../../openscad/src/geometry/fixtures/assemblies.ts';
 import { loadModeling, type Solid } from './modeling.ts';
+import { prepareReading, read } from './required-files.ts';
 import { settleSolids } from './settled-solids.ts';
 
 const modeling = await loadModeling();
+const joinBodies = await loadBodyJoiner();
 const { booleans, geometries, maths, measurements, primitives } = modeling;
 const { geom3 } = geometries;
 
@@ -24,7 +28,7 @@ test.for<[what: string, solids: Solid[], rightOfMiddle: number, hasHoles?: boole
   ['that lack a side', [withoutSide(cube)], 4000, true],
 ])('a cut goes through bodies of a file %s', ([, solids, rightOfMiddle, hasHoles = false]) => {
   const tellOfHoles = vi.fn();
-  const [solid, ...others] = settleSolids(modeling, solids, tellOfHoles) as Solid[];
+  const [solid, ...others] = settleSolids(modeling, solids, joinBodies, tellOfHoles) as Solid[];
   expect(others).toEqual([]);
   expect(tellOfHoles).toHaveBeenCalledTimes(hasHoles ? 1 : 0);
   expect(solid!.polygons.map(geometries.poly3.measureArea)).not.toContain(0);
@@ -32,9 +36,28 @@ test.for<[what: string, solids: Solid[], rightOfMiddle: number, hasHoles?: boole
   expect(measurements.measureVolume(right)).toBeCloseTo(rightOfMiddle, 2);
 });
 
+await prepareReading();
+
+test.for(await makeAssemblies())('$name', ({ file, volume, leftVolume }) => {
+  const [solid, ...others] = read('assembly.stl', file) as Solid[];
+  expect(others).toEqual([]);
+  expect(measurements.measureVolume(solid!)).toBeCloseTo(volume, 1);
+  const left = booleans.subtract(solid!, block([50, 100, 100], 25));
+  expect(measurements.measureVolume(left)).toBeCloseTo(leftVolume, 1);
+});
+
 test('sound solids stay as they are', () => {
   const solids = [cube, block([4, 4, 4], 30)];
-  expect(settleSolids(modeling, solids, expect.unreachable)).toEqual(solids);
+  expect(settleSolids(modeling, solids, joinBodies, expect.unreachable)).toEqual(solids);
+});
+
+test('only solids that touch become one', () => {
+  const solids = [cube, block([4, 4, 4], 30), block([10, 20, 20], 15)];
+  expect(
+    settleSolids(modeling, solids, joinBodies, expect.unreachable).map((solid) =>
+      measurements.measureVolume(solid as Solid),
+    ),
+  ).toEqual([expect.closeTo(12_000), expect.closeTo(64)]);
 });
 
 /** Around the hole, there is another corner in the middle of each edge. */

@@ -1,61 +1,52 @@
 import {
-  bodiesOf,
+  computeMinMax,
   createGroups,
   doBoxesMeet,
-  findHollows,
+  measureSurface,
   mendTriangles,
+  separateCorners,
   weldCorners,
-  withoutTwins,
-  type SurfaceBody,
+  type Surface,
 } from '@zorlen/gltf';
+import type { JoinBodies } from '@zorlen/openscad/joined-bodies';
 import type { Modeling, Solid } from './modeling.ts';
 
 /**
  * Makes solids that can be combined of those in a file: the library takes faces that don't meet for endless blocks, and
- * cuts bodies that overlap wrongly. Sound solids stay what they are, but are turned outwards: the reader of STL files turns
- * them inside out where their triangles have no normals, which many programs leave out.
+ * cuts bodies that touch or overlap wrongly. Sound solids stay what they are, but are turned outwards: the reader of STL
+ * files turns them inside out where their triangles have no normals, which many programs leave out.
  */
 export function settleSolids(
   modeling: Modeling,
   shapes: readonly unknown[],
+  joinBodies: JoinBodies,
   tellOfHoles: () => void,
 ): unknown[] {
   const { geom3 } = modeling.geometries;
   if (!shapes.every((shape): shape is Solid => geom3.isA(shape))) return [...shapes];
-  const corners = shapes.map((shape) => cornersOf(geom3.toPolygons(shape)));
-  const mended = corners.map(mendTriangles);
-  if (mended.some((surface) => surface?.isGuessed)) tellOfHoles();
-  const all = corners.flatMap((positions, shape) => {
-    const surface = mended[shape] ?? weldCorners(positions);
-    return bodiesOf(surface).map((body): Body => ({ ...body, shape }));
+  const parts = shapes.map((shape): Part => {
+    const corners = cornersOf(geom3.toPolygons(shape));
+    const mended = mendTriangles(corners);
+    if (mended?.isGuessed) tellOfHoles();
+    return { shape, corners: mended ? separateCorners(mended) : corners, isSound: !mended };
   });
-  const bodies = withoutTwins(all);
-  const parts = takeParts(modeling, bodies);
-  const { solids, hasJoined } = joinParts(modeling, parts);
-  const volumes = shapes.map((_, index) => volumeOf(all.filter(({ shape }) => shape === index)));
-  const wanted = shapes.map((_, index) => volumeOf(parts.filter(({ shape }) => shape === index)));
-  const isSound =
-    !hasJoined &&
-    mended.every((surface) => surface === undefined) &&
-    volumes.every((volume, shape) => isSame(Math.abs(volume), wanted[shape]!));
-  if (isSound) {
-    return shapes.map((shape, index) => (volumes[index]! < 0 ? geom3.invert(shape) : shape));
-  }
-  return shapes.flatMap((shape, index) => {
-    const own = solids.filter((one) => one.shape === index);
-    if (own.length === 0) return []; // another one has it
-    return [{ ...shape, ...geom3.create(own.flatMap(({ solid }) => geom3.toPolygons(solid))) }];
-  });
+  const settle = (group: readonly Part[]): Solid[] => {
+    const surface = surfaceOf(group);
+    const joined = joinBodies(surface);
+    const { shape, isSound } = group[0]!;
+    if (joined && isJoined(joined, group)) return [solidOf(modeling, shape, joined)];
+    if (group.length > 1) return group.flatMap((part) => settle([part]));
+    if (!isSound) return [solidOf(modeling, shape, surface)];
+    return [measureSurface(surface).volume < 0 ? geom3.invert(shape) : shape];
+  };
+  return groupParts(parts).flatMap(settle);
 }
 
-interface Body extends SurfaceBody {
-  /** Which of the file's shapes it belongs to. */
-  readonly shape: number;
-}
-
-/** A body without its hollows. */
-interface Part extends Pick<Body, 'min' | 'max' | 'shape' | 'volume'> {
-  readonly solid: Solid;
+interface Part {
+  readonly shape: Solid;
+  /** Three for each triangle. */
+  readonly corners: Float32Array;
+  readonly isSound: boolean;
 }
 
 function cornersOf(polygons: Solid['polygons']): Float32Array {
@@ -68,69 +59,42 @@ function cornersOf(polygons: Solid['polygons']): Float32Array {
   return Float32Array.from(corners);
 }
 
-function takeParts({ geometries }: Modeling, bodies: readonly Body[]): Part[] {
-  const hollows = findHollows(bodies);
-  const filled = bodies.filter((body) => !hollows.has(body));
-  return filled.map((body) => {
-    const own = [...hollows].filter(([, owner]) => owner === body).map(([hollow]) => hollow);
-    const faces = [body, ...own].flatMap(({ surface, triangles, volume }, at) => {
-      const isTurned = volume < 0 === (at === 0);
-      return triangles.map((first) => {
-        const corners = [...surface.triangles.subarray(first, first + 3)];
-        const points = corners.map(
-          (corner) => [...surface.positions.subarray(corner * 3, corner * 3 + 3)] as Point,
-        );
-        return geometries.poly3.create(isTurned ? points.toReversed() : points);
-      });
-    });
-    // Where corners around a hole lie in line, some of the triangles that close it are mere lines.
-    const polygons = faces.filter((face) => geometries.poly3.measureArea(face) > 0);
-    const volume = Math.abs(body.volume) - own.reduce((sum, one) => sum + Math.abs(one.volume), 0);
-    return { ...body, volume, solid: geometries.geom3.create(polygons) };
-  });
-}
-
-type Point = [x: number, y: number, z: number];
-
-const MOST_POLYGONS = 5000; // in all: joining two balls with 9,000 takes 16 s
-
-/** Joins parts that overlap, or that touch in a face. */
-function joinParts(
-  { booleans, measurements }: Modeling,
-  parts: readonly Part[],
-): { readonly solids: readonly Pick<Part, 'solid' | 'shape'>[]; readonly hasJoined: boolean } {
+/** Puts parts together whose boxes meet. */
+function groupParts(parts: readonly Part[]): Part[][] {
   const groups = createGroups(parts.length);
-  for (const [at, one] of parts.entries()) {
-    for (const [before, other] of parts.slice(0, at).entries()) {
+  const boxes = parts.map(({ corners }) => computeMinMax(corners));
+  for (const [at, one] of boxes.entries()) {
+    for (const [before, other] of boxes.slice(0, at).entries()) {
       if (doBoxesMeet(one, other)) groups.join(at, before);
     }
   }
-  let hasJoined = false;
-  const solids = Map.groupBy(parts, (part) => groups.groupOf(parts.indexOf(part)))
-    .values()
-    .flatMap((group) => {
-      const apart = group.map(({ solid }) => solid);
-      const polygons = apart.reduce((sum, solid) => sum + solid.polygons.length, 0);
-      if (group.length === 1 || polygons > MOST_POLYGONS) return group;
-      const solid = booleans.union(apart);
-      const [volume, area] = [measurements.measureVolume, measurements.measureArea].map(
-        (measure) => measure(solid) / apart.reduce((sum, one) => sum + measure(one), 0),
-      ) as [number, number];
-      // The library gives too much where faces nearly touch.
-      if (volume > 1 + SAME || (volume > 1 - SAME && area > 1 - SAME)) return group;
-      hasJoined = true;
-      return [{ solid, shape: Math.min(...group.map(({ shape }) => shape)) }];
-    })
-    .toArray();
-  return { solids, hasJoined };
+  return [...Map.groupBy(parts, (part) => groups.groupOf(parts.indexOf(part))).values()];
 }
 
-function volumeOf(bodies: readonly Pick<Body, 'volume'>[]): number {
-  return bodies.reduce((sum, { volume }) => sum + volume, 0);
+function surfaceOf(parts: readonly Part[]): Surface {
+  return weldCorners(Float32Array.from(parts.flatMap(({ corners }) => [...corners])));
 }
 
 const SAME = 1e-6; // the share by which sums may differ
 
-function isSame(one: number, other: number): boolean {
-  return Math.abs(one - other) <= SAME * Math.abs(other);
+/** Whether the whole is less than its parts. It isn't where one of them only stands between others. */
+function isJoined(whole: Surface, parts: readonly Part[]): boolean {
+  if (parts.length === 1) return true;
+  const joined = measureSurface(whole);
+  const apart = parts.map((part) => measureSurface(surfaceOf([part])));
+  return (['area', 'volume'] as const).some((size) => {
+    const sum = apart.reduce((total, one) => total + Math.abs(one[size]), 0);
+    return Math.abs(joined[size] - sum) > SAME * sum;
+  });
+}
+
+function solidOf({ geometries }: Modeling, shape: Solid, surface: Surface): Solid {
+  const corners = separateCorners(surface);
+  const faces = Array.from({ length: corners.length / 9 }, (_, face) => {
+    const at = (corner: number) => [...corners.subarray(face * 9 + corner, face * 9 + corner + 3)];
+    return geometries.poly3.create([at(0), at(3), at(6)] as [number, number, number][]);
+  });
+  // Where corners around a hole lie in line, some of the triangles that close it are mere lines.
+  const polygons = faces.filter((face) => geometries.poly3.measureArea(face) > 0);
+  return { ...shape, ...geometries.geom3.create(polygons) };
 }
