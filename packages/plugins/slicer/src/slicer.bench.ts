@@ -1,6 +1,6 @@
-// Aims: a part of 100,000 triangles is sliced within twice the time of PrusaSlicer at the same settings, a program of
-// 50,000 lines is a toolpath in 0.2 s, one of 100 MB takes less than 1 GB of memory, and the producer of a container
-// of 300 MB is known in 20 ms.
+// Aims: a part of 100,000 triangles is sliced within twice the time of PrusaSlicer at the same settings, a tray whose
+// thin walls slope in 6 s, a program of 50,000 lines is a toolpath in 0.2 s, one of 100 MB takes less than 1 GB of
+// memory, and the producer of a container of 300 MB is known in 20 ms.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -21,12 +21,17 @@ import { parseGcode } from './toolpath/index.ts';
 const vase = vaseOf(100_000);
 const settings = resolveReferenceSettings(slicerOptionsSchema.parse({}));
 const { signal } = new AbortController();
-const slice = () => sliceReference(vase, settings, { signal, isForBambu: false });
+const slice = (mesh: TriangleMesh) => sliceReference(mesh, settings, { signal, isForBambu: false });
 
 console.log('100,000 triangles, 400 layers');
-const { gcode } = await measured('sliced', slice);
-await measured('again', slice);
-await measured('PrusaSlicer', sliceWithRival);
+const { gcode } = await measured('sliced', () => slice(vase));
+await measured('again', () => slice(vase));
+await measured('PrusaSlicer', () => sliceWithRival(vase));
+
+const tray = trayOf(2);
+console.log('a tray, 250 layers');
+await measured('sliced', () => slice(tray));
+await measured('PrusaSlicer', () => sliceWithRival(tray));
 
 const lines = new TextDecoder().decode(gcode).split('\n');
 const encode = (text: string) => new TextEncoder().encode(text);
@@ -46,9 +51,9 @@ const container = zipSync({
 });
 await measured('a producer', () => readBambuContainerProducer(container));
 
-function sliceWithRival(): void {
+function sliceWithRival(mesh: TriangleMesh): void {
   const folder = mkdtempSync(join(tmpdir(), 'qiv-rival-'));
-  writeFileSync(join(folder, 'vase.stl'), writeBinaryStl(vase));
+  writeFileSync(join(folder, 'model.stl'), writeBinaryStl(mesh));
   const choices = {
     'layer-height': 0.2,
     'first-layer-height': 0.2,
@@ -60,8 +65,8 @@ function sliceWithRival(): void {
     'bottom-solid-layers': 4,
   };
   const options = Object.entries(choices).flatMap(([name, value]) => [`--${name}`, String(value)]);
-  const args = ['--export-gcode', ...options, '-o', join(folder, 'vase.gcode')];
-  const { error } = spawnSync('prusa-slicer', [...args, join(folder, 'vase.stl')]);
+  const args = ['--export-gcode', ...options, '-o', join(folder, 'model.gcode')];
+  const { error } = spawnSync('prusa-slicer', [...args, join(folder, 'model.stl')]);
   rmSync(folder, { recursive: true });
   if (error) console.log('  (PrusaSlicer is not installed)');
 }
@@ -102,4 +107,26 @@ function vaseOf(triangles: number): TriangleMesh {
   }
   const { positions, ids } = weld([corners]);
   return { positions, indices: ids[0]! };
+}
+
+/** Each layer is a little larger than the one below it, so that none can be reused. */
+function trayOf(thickness: number): TriangleMesh {
+  const rings = [
+    [90, 60, 0],
+    [94.5, 63, 50],
+    [94.5 - thickness, 63 - thickness, 50],
+    [90 - thickness, 60 - thickness, thickness],
+  ] as const;
+  const positions = rings.flatMap(([x, y, z]) => [-x, -y, z, x, -y, z, x, y, z, -x, y, z]);
+  const sides = [0, 4, 8].flatMap((ring) =>
+    [0, 1, 2, 3].flatMap((corner) => {
+      const [a, b] = [ring + corner, ring + ((corner + 1) % 4)];
+      return [a, b, b + 4, a, b + 4, a + 4];
+    }),
+  );
+  const bottoms = [0, 2, 1, 0, 3, 2, 12, 13, 14, 12, 14, 15];
+  return {
+    positions: Float32Array.from(positions),
+    indices: Uint32Array.from([...sides, ...bottoms]),
+  };
 }
