@@ -104,6 +104,15 @@ test('a fillet that would break a letter is refused, as its mesh may never end',
   clock.mockRestore();
 });
 
+test('letters that are alike can be rounded together', () => {
+  const round = (text: string) => {
+    const letters = library.drawText(text, { fontSize: 12 }).sketchOnPlane() as Sketch;
+    return (letters.extrude(3) as Shape3D).fillet(0.2, (edges) => edges.inPlane('XY', 3));
+  };
+  expect(round('nn').solids).toHaveLength(2);
+  expect(measureVolume(round('nn'))).toBeCloseTo(2 * measureVolume(round('n')));
+});
+
 test('a solid that has faults already, as from a file, can be rounded', () => {
   const outline = draw().hLine(10).vLine(10).quadraticBezierCurveTo([0, 14], [5, 9]).done(); // it is open
   const solid = (outline.sketchOnPlane() as Sketch).extrude(3);

@@ -87,6 +87,27 @@ export function selectBeforeChange(
     return copy;
   }
 
+  /** Rounds all solids at once, or else one after the other: together, the two n of "Anna" fail by any radius. */
+  function round(
+    shape: Shape3D,
+    selected: readonly { readonly ordinal: number; readonly radius: FilletRadius }[],
+  ): TopoDS_Shape {
+    const { edges, solids, wrapped } = shape;
+    const places = selected.map((each) => ({ ...each, edge: edges[each.ordinal]! }));
+    try {
+      return filletShape(wrapped, places);
+    } catch (error) {
+      const [looseFace] = explore(library, wrapped, 'faces', 'solids');
+      if (solids.length < 2 || looseFace) throw error;
+      const rounded = solids.map((solid) => {
+        const ordinals = ordinalsIn(library, shape, 'edges', solid.edges)!;
+        const own = places.filter(({ ordinal }) => ordinals.includes(ordinal));
+        return own.length === 0 ? solid : cast(filletShape(solid.wrapped, own));
+      });
+      return library.makeCompound(rounded).wrapped;
+    }
+  }
+
   /** Changes faces by the same settings. */
   function changeFaces(
     verb: string,
@@ -136,16 +157,14 @@ export function selectBeforeChange(
             verb: 'fillet',
             solid: this,
             sizes: selected.flatMap(({ radius }) => radius),
-            attempt: (share) => {
-              const { edges, wrapped } = copyToRound(this);
-              return filletShape(
-                wrapped,
+            attempt: (share) =>
+              round(
+                copyToRound(this),
                 selected.map(({ ordinal, radius }) => ({
-                  edge: edges[ordinal]!,
+                  ordinal,
                   radius: scaleSize(radius, share) as FilletRadius,
                 })),
-              );
-            },
+              ),
           });
         },
       });
