@@ -1,3 +1,4 @@
+import { isEqual } from '@zorlen/core';
 import type { Vector, ViewMeasurement, ViewPick } from '@zorlen/workbench';
 import { Line3, LineSegments, Mesh, Triangle, Vector3 } from 'three';
 import type { CanvasPlace } from '../geometry/clicks.ts';
@@ -33,9 +34,23 @@ export function renewPins(
   pins: readonly ViewMeasurement[],
 ): readonly ViewMeasurement[] {
   return pins.map((pin) => {
-    const picks = pin.picks.flatMap((pick) => findAgain(model, pick)?.pick ?? []);
-    return picks.length === pin.picks.length ? { picks } : pin;
+    const picks = findPin(model, pin).map(({ pick }) => pick);
+    return picks.length > 0 ? { picks, first: pin.first ?? picks } : pin;
   });
+}
+
+/** Finds all that a pin was set to, or else nothing. */
+export function findPin(
+  model: ShownModel,
+  { picks, first = [] }: ViewMeasurement,
+): readonly Pointed[] {
+  const found = picks.flatMap((pick, index) => {
+    // Several sizes may be reset at once, and then the latest places are those of other edges.
+    const reset = first[index] && findAgain(model, first[index]);
+    const isReset = reset && isEqual(reset.pick.inPart, first[index]!.inPart);
+    return (isReset ? reset : findAgain(model, pick)) ?? [];
+  });
+  return found.length === picks.length ? found : [];
 }
 
 /**

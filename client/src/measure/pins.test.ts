@@ -4,7 +4,7 @@ import { Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Feature } from './features.ts';
-import { findAgain, renewPins } from './find-again.ts';
+import { findPin, renewPins } from './find-again.ts';
 import { measure } from './findings.ts';
 import { Clicker } from './fixtures/clicks.ts';
 import { edgesOf, seamsOf, type KnownEdge } from './fixtures/known-edges.ts';
@@ -40,7 +40,7 @@ test.each(trials)(
     const pins = new Map<number, ViewMeasurement>();
     const clicks = new Clicker(model).clickAround(edges, random, seamsOf(first));
     for (const { edge, found } of clicks.take(100)) {
-      pins.set(edges.indexOf(edge), { picks: [found!.pick] });
+      pins.set(edges.indexOf(edge), renewPins(model, [{ picks: [found!.pick] }])[0]!);
     }
     const wrong: string[] = [];
     let gone = 0;
@@ -50,7 +50,7 @@ test.each(trials)(
       const changed = await build(plate);
       const known = edgesOf({ ...plate, holes: plate.holes.slice(0, 2) });
       for (const [index, pin] of pins) {
-        const feature = findAgain(changed, pin.picks[0]!)?.feature;
+        const feature = findPin(changed, pin)[0]?.feature;
         if (!feature) gone += 1;
         else if (!isSame(feature, known[index]!)) wrong.push(`edge ${index}, change ${count}`);
         pins.set(index, renewPins(changed, [pin])[0]!);
@@ -58,6 +58,11 @@ test.each(trials)(
     }
     expect(wrong).toEqual([]);
     expect(gone).toBeLessThan(3 * pins.size); // some of JSCAD's rounds fall into pieces after a change
+    const reset = await build(first);
+    const back = [...pins].filter(([index, pin]) =>
+      findPin(reset, pin).some(({ feature }) => isSame(feature, edges[index]!)),
+    );
+    expect(back).toHaveLength(pins.size);
   },
 );
 
@@ -107,10 +112,10 @@ class Pins {
   }
 
   readIn(model: ShownModel): (number | undefined)[] {
-    const told = this.#pins.map(({ picks }) => {
-      const [one, other] = picks.map((pick) => findAgain(model, pick)?.feature);
-      if (!one || (picks.length === 2 && !other)) return undefined;
-      return Math.round(measure(one, other)[0]!.value * 1e4) / 10;
+    const told = this.#pins.map((pin) => {
+      const [one, other] = findPin(model, pin);
+      if (!one) return undefined;
+      return Math.round(measure(one.feature, other?.feature)[0]!.value * 1e4) / 10;
     });
     this.#pins = renewPins(model, this.#pins);
     return told;
@@ -149,6 +154,8 @@ test.each(Object.entries(languages))(
       [{ pocket: { ...pocket, width: 14 } }, [20, 6, 120, 14]],
       [{}, [20, 6, 120, 10]],
       [{ holes: [...plate.holes, another] }, [20, 6, 120, 10]],
+      [{ holes: [...holesEvery(40), another] }, [40, 6, 120, 10]],
+      [{}, [20, 6, 120, 10]],
       [{ holes: plate.holes.slice(0, 2) }, [undefined, 6, 120, 10]],
       [{}, [20, 6, 120, 10]],
     ] satisfies [Partial<Plate>, unknown][]) {

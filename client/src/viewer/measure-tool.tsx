@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'preact/hooks';
 import { watchClicks, type CanvasPlace } from '../geometry/clicks.ts';
 import { watchPointer } from '../geometry/pointer-rest.ts';
-import { findAgain, pickAt } from '../measure/find-again.ts';
+import { findAgain, findPin, pickAt } from '../measure/find-again.ts';
 import { alongAxes, measure, TOUCHING, type Finding } from '../measure/findings.ts';
 import { pointAt, type Pointed } from '../measure/pointing.ts';
 import type { ToolProps } from './cut-tool.tsx';
@@ -144,9 +144,8 @@ export function MeasureTool({ state, solids }: ToolProps) {
 
 /** What pinned measurements tell about the model as it is now. */
 export function pinnedFindings({ state, solids }: ToolProps): Finding[] {
-  return state.options.pinned.value.flatMap(({ picks }) => {
-    const [one, other] = picks.map((pick) => findAgain(solids, pick));
-    if (!one || (picks.length === 2 && !other)) return [];
-    return measure(one.feature, other?.feature);
+  return state.options.pinned.value.flatMap((pin) => {
+    const [one, other] = findPin(solids, pin);
+    return one ? measure(one.feature, other?.feature) : [];
   });
 }

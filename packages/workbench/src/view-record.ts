@@ -94,7 +94,11 @@ export const viewPickSchema = z.object({
 export type ViewPick = z.infer<typeof viewPickSchema>;
 
 /** What one pick tells, or two of them together: a length, a radius, a distance or an angle. */
-export const viewMeasurementSchema = z.object({ picks: z.array(viewPickSchema).min(1).max(2) });
+export const viewMeasurementSchema = z.object({
+  picks: z.array(viewPickSchema).min(1).max(2),
+  /** How they were found at first. They hold again where the model is as it was then. */
+  first: z.array(viewPickSchema).optional(),
+});
 export type ViewMeasurement = z.infer<typeof viewMeasurementSchema>;
 
 export const workbenchViewSchema = z.looseObject({
