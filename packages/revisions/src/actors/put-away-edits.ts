@@ -3,7 +3,7 @@
 
 import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
-import { hasAny, meet, standsIn, type PersonsEdit } from './persons-edits.ts';
+import { hasAny, isTyped, meet, standsIn, type PersonsEdit } from './persons-edits.ts';
 import type { TypedOptions } from './typed-edits.ts';
 
 export interface PutAwayOptions extends TypedOptions {
@@ -38,8 +38,8 @@ export async function withoutPutAway<Edit extends PersonsEdit & Timed>(
   };
   const away: Edit[] = [];
   for (const edit of edits.toReversed()) {
-    const isInMoved = away.some((later) => 'from' in later && meet(later, edit));
-    if (isInMoved || (await isPutAway(edit))) away.push(edit);
+    const isInAway = away.some((later) => !isTyped(later) && meet(later, edit));
+    if (isInAway || (await isPutAway(edit))) away.push(edit);
   }
   return edits.filter((edit) => !away.includes(edit));
 }

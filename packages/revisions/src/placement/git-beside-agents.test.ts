@@ -87,6 +87,7 @@ test.each([
       await page.writeFile(record, recordWith(3));
       await page.writeFile('new.scad', 'new;\n');
       await page.writeFile('empty.scad', '');
+      await page.writeFile('old.scad', 'mine;\n');
       await page.unlink('old.scad');
       await page.writeFile('lid.scad', 'a;\nb;\nmine;\nc;\n');
       await page.rename('lid.scad', 'cover.scad');
