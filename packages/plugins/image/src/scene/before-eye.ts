@@ -17,9 +17,9 @@ export function keepBeforeEye(scene: Scene, { eye, direction, near }: Sight): Sc
   return {
     ...scene,
     surfaces: clipSurfaces(scene.surfaces, plane, 0).surfaces,
-    lines: scene.lines.map(({ positions, color }) => ({
-      positions: clipSegments(positions, plane, 0),
-      color,
+    lines: scene.lines.map((group) => ({
+      ...group,
+      positions: clipSegments(group.positions, plane, 0),
     })),
   };
 }

@@ -1,12 +1,14 @@
 import type { SampleBuffer } from './draw-triangles.ts';
 import type { Surfaces } from './scene.ts';
 import type { SeenPoints } from './sight.ts';
+import { mix } from './tones.ts';
 
 export interface LinePen {
   /** In samples. */
   readonly width: number;
   /** As 0xBBGGRR. */
   readonly color: number;
+  readonly opacity: number;
 }
 
 // Parts of a line's nearness
@@ -21,7 +23,7 @@ const LEAD = 0.002; // what is drawn later, and in the same place, leaves the li
 export function drawLines(
   target: SampleBuffer & { readonly colors: Uint32Array },
   { x, y, nearness }: SeenPoints,
-  { width, color }: LinePen,
+  { width, color, opacity }: LinePen,
   slopeOf: (triangle: number) => number,
 ): void {
   const { width: columns, height: rows, top, nearness: nearest, triangles, colors } = target;
@@ -62,7 +64,7 @@ export function drawLines(
       for (let sample = low; sample < high; sample += 1) {
         const at = isSteep ? step * columns + sample : sample * columns + step;
         if (isHidden(at, near)) continue;
-        colors[at] = color;
+        colors[at] = opacity === 1 ? color : mix(colors[at]!, color, opacity);
         nearest[at] = Math.max(nearest[at]!, near * (1 + LEAD));
         triangles[at] = 0;
       }

@@ -1,5 +1,5 @@
 import type { Document, Node, Primitive } from '@gltf-transform/core';
-import { cadMaterialDefaults, gltfFrame, resolveCoordinateTransform } from '@zorlen/gltf';
+import { areaOf, cadMaterialDefaults, gltfFrame, resolveCoordinateTransform } from '@zorlen/gltf';
 import { defaultSceneOf, gltfSceneBounds, type TargetWorld } from '../camera/gltf-scene-bounds.ts';
 import { isMirroring, multiply, normalMatrixOf, transformInto, type Matrix } from './matrices.ts';
 import type { Body, LineGroup, LinearRgb, Scene, SurfaceMaterial, Surfaces } from './scene.ts';
@@ -20,7 +20,7 @@ export function readScene(document: Document, world: TargetWorld, content: Scene
   return {
     bounds: gltfSceneBounds(document, world),
     ...joinSurfaces(content.surfaces ? pieces : []),
-    lines: content.lines ? linesOf(pieces) : [],
+    lines: content.lines ? linesOf(pieces, content.surfaces) : [],
   };
 }
 
@@ -168,17 +168,44 @@ function fillMaterials(
   }
 }
 
-function linesOf(pieces: readonly Piece[]): LineGroup[] {
-  const own = pieces.flatMap(ownLinesOf);
-  if (own.length > 0) return own;
-  const drawn = pieces.filter(({ triangles }) => triangles.length > 0);
-  return [...Map.groupBy(drawn, ({ node }) => node).values()]
-    .flatMap((body) => [...Map.groupBy(body, ({ primitive }) => primitive.getMaterial()).values()])
-    .flatMap((surface) =>
-      findSurfaceEdges(meshesOf(surface)).map((edges) => ({
-        positions: placed(edges, surface[0]!.matrix),
-      })),
-    );
+function linesOf(pieces: readonly Piece[], hasSurfaces: boolean): LineGroup[] {
+  const bodies = [...Map.groupBy(pieces, ({ node }) => node).values()];
+  const own = bodies.map((body) => body.flatMap(ownLinesOf));
+  const lines = own.some(({ length }) => length > 0) ? own : bodies.map(edgesOf);
+  if (!hasSurfaces) return lines.flat();
+  return lines.flatMap((groups, index) => {
+    const density = densityOf(groups, bodies[index]!);
+    return groups.map((group) => ({ ...group, density }));
+  });
+}
+
+function edgesOf(body: readonly Piece[]): LineGroup[] {
+  const drawn = body.filter(({ triangles }) => triangles.length > 0);
+  const surfaces = Map.groupBy(drawn, ({ primitive }) => primitive.getMaterial());
+  return [...surfaces.values()].flatMap((surface) =>
+    findSurfaceEdges(meshesOf(surface)).map((edges) => ({
+      positions: placed(edges, surface[0]!.matrix),
+    })),
+  );
+}
+
+function densityOf(lines: readonly LineGroup[], body: readonly Piece[]): number {
+  const area = body.reduce(
+    (sum, { positions, triangles, matrix }) =>
+      sum + areaOf(positions, triangles) * Math.hypot(...matrix.slice(0, 3)) ** 2,
+    0,
+  );
+  const length = lines.reduce((sum, { positions }) => sum + lengthOf(positions), 0);
+  return area > 0 ? length / area : 0;
+}
+
+function lengthOf(segments: Float32Array): number {
+  let length = 0;
+  for (let at = 0; at < segments.length; at += 6) {
+    const along = (axis: number) => segments[at + 3 + axis]! - segments[at + axis]!;
+    length += Math.hypot(along(0), along(1), along(2));
+  }
+  return length;
 }
 
 /** The faces of a KCL solid come one by one, but over the same vertices: a round side doesn't end where two of them meet. */

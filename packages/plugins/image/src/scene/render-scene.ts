@@ -14,10 +14,13 @@ import { createOpenness, type Openness } from './occlusion.ts';
 import type { Scene, SurfaceMaterial } from './scene.ts';
 import { createShade, type Shade } from './shade.ts';
 import { createSight, scaleArea, type PictureArea, type Sight } from './sight.ts';
-import { encodeSrgb } from './tones.ts';
+import { encodeSrgb, mix } from './tones.ts';
 
 /** Each pixel is the mean of a square of samples, which smooths edges. */
 const SAMPLES_PER_SIDE = 2;
+
+/** Lines that would lie closer together grow paler, as in the window (`client/src/geometry/edge-lines.ts`). */
+const CLOSEST_PIXELS = 8;
 
 /** A picture is drawn in strips, whose samples stay close to the processor. */
 const SAMPLES_PER_STRIP = 1024 * 1024;
@@ -81,11 +84,13 @@ function createPainter(
   const hasClear = clear.sidesOf.some((side) => side !== sides.none);
   const background = packHex(look.background);
   const lineColor = packHex(look.lineColor);
-  const lines = scene.lines.map(({ positions, color }) => ({
+  const closest = CLOSEST_PIXELS * SAMPLES_PER_SIDE * sight.unitsPerSample;
+  const lines = scene.lines.map(({ positions, color, density = 0 }) => ({
     points: sight.see(positions),
     pen: {
       width: look.lineWidth * SAMPLES_PER_SIDE,
       color: color ? pack(color.map(encodeSrgb)) : lineColor,
+      opacity: 1 / Math.max(1, density * closest),
     },
   }));
 
@@ -150,15 +155,6 @@ function paintClearSurfaces(
     if (isEmpty) return;
     layer.triangles.fill(0);
   }
-}
-
-function mix(behind: number, before: number, alpha: number): number {
-  let mixed = 0;
-  for (const shift of [0, 8, 16]) {
-    const [from, to] = [(behind >> shift) & 255, (before >> shift) & 255];
-    mixed |= Math.round(from + (to - from) * alpha) << shift;
-  }
-  return mixed;
 }
 
 function averageSamples({ width, colors }: Strip, output: Uint8ClampedArray): void {

@@ -43,4 +43,6 @@ export interface LineGroup {
   readonly positions: Float32Array;
   /** Lines without a colour get the picture's own. */
   readonly color?: LinearRgb | undefined;
+  /** How long they are for the area that they lie on. Lines without one hide nothing. */
+  readonly density?: number;
 }

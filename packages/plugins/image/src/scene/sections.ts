@@ -19,9 +19,9 @@ export function cutScene(scene: Scene, sections: readonly Plane[]): Scene {
   const clipBy = (by: readonly Plane[], surfaces: Surfaces) =>
     by.reduce((rest, plane) => clipSurfaces(rest, plane, tolerance).surfaces, surfaces);
   const clipLinesBy = (by: readonly Plane[], lines: readonly LineGroup[]) =>
-    lines.map(({ positions, color }) => ({
-      positions: by.reduce((rest, plane) => clipSegments(rest, plane, tolerance), positions),
-      color,
+    lines.map((group) => ({
+      ...group,
+      positions: by.reduce((rest, plane) => clipSegments(rest, plane, tolerance), group.positions),
     }));
 
   const surfaces = [clipBy(planes, scene.surfaces)];

@@ -29,3 +29,13 @@ export function encodeSrgb(light: number): number {
   const encoded = light <= 0.0031308 ? 12.92 * light : 1.055 * light ** (1 / 2.4) - 0.055;
   return Math.round(encoded * 255);
 }
+
+/** Lays one colour over another, both as 0xBBGGRR. */
+export function mix(behind: number, before: number, alpha: number): number {
+  let mixed = 0;
+  for (const shift of [0, 8, 16]) {
+    const [from, to] = [(behind >> shift) & 255, (before >> shift) & 255];
+    mixed |= Math.round(from + (to - from) * alpha) << shift;
+  }
+  return mixed;
+}

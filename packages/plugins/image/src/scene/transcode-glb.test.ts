@@ -243,6 +243,19 @@ test('edges are drawn on their surfaces, and hidden behind others', async () => 
   expect((await take([far, near], { ...lines, surfaces: false })).row(50)).toBe('.#.#.#.');
 });
 
+test('lines that would cover a surface let its colour through', async () => {
+  const lines: GlbScenePrimitive = {
+    mode: LINES,
+    positions: new Float32Array(
+      Array.from({ length: 200 }, (_, at) => at / 50 - 2).flatMap((x) => [x, -1, 0.5, x, 1, 0.5]),
+    ),
+    material: createLineMaterial(),
+  };
+  const relief = placed('relief', [box([4, 2, 1], red), lines]);
+  expect((await take([relief], { lines: true })).row(50)).toBe('.r.');
+  expect((await take([relief], { lines: true, surfaces: false })).row(50)).toBe('.#.');
+});
+
 test('a surface in several pieces gets lines where it bends or changes its colour', async () => {
   const [redPaint, bluePaint] = [red, blue].map((color) =>
     createSurfaceMaterial({ color, isClosed: false }),
