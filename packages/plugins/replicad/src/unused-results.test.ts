@@ -41,11 +41,13 @@ test('a result that nobody takes is told at its line', async () => {
         else plate.cut(hole); // told
         [hole].forEach((tool) => plate.cut(tool)); // told
         plate.clone().rotate(90); // told
+        plate.cut(hole.clone()).fillet(1, (edges) => edges.inDirection('Z')); // told
 
         const cut = plate.cut(hole);
         const texts = \`\${plate.cut(hole).faces.length} faces\`;
         const all = [hole].map((tool) => plate.cut(tool));
         const drill = () => plate.cut(hole);
+        plate.cut(hole.clone()).translate(1, 0, 0).solids.forEach((piece) => parts.push(piece));
         // plate.cut(hole);
         return [cut.fuse(hole), pegged(plate), drilled(plate, hole)];
       };`,

@@ -13,6 +13,7 @@ const loopStart = String.raw`\.forEach\((?:[\p{ID_Continue}$]+|\([^()]*\))=>`;
 const part = String.raw`(?<name>[\p{ID_Continue}$]+)(?<path>(?:\.[\p{ID_Continue}$]+|\[[^[\]]*\])*)`;
 const call = String.raw`(?<call>\.(?<change>${changes})|\.clone\(\)\.(?:${changes}|${moves}))\(`;
 const unusedResults = new RegExp(`(?<=${statementStart}|${loopStart})${part}${call}`, 'gu');
+const furtherCall = new RegExp(String.raw`^\.(?:${changes}|${moves})\(`);
 
 /** Warns of `plate.cut(hole);`, which makes no hole here, though it does in many CAD programs. */
 export function warnOfUnusedResults({
@@ -20,9 +21,10 @@ export function warnOfUnusedResults({
   sourceMap,
   entryUrl,
 }: ModelModule): readonly KernelIssue[] {
-  return [...code.matchAll(unusedResults)].flatMap(({ index, groups }) => {
+  return [...code.matchAll(unusedResults)].flatMap(({ 0: found, index, groups }) => {
     const { name, path, call, change } = groups as Readonly<Record<string, string>>;
     if (change && definesFunction(code, change)) return [];
+    if (isRead(code, index + found.length)) return [];
     const lines = code.slice(0, index).split('\n');
     const place = new Error();
     place.stack = `at ${name} (${entryUrl}:${lines.length}:${lines.at(-1)!.length + 1})`;
@@ -33,6 +35,18 @@ export function warnOfUnusedResults({
     const message = `${result} changes nothing by itself: it gives a new shape. Write "const result = ${result}", and go on with that, or in a loop "${part} = ${result}".`;
     return [{ ...createModelWarning(kernelId, message), location }];
   });
+}
+
+/** Whether the model reads something of what a call gives, as in `plate.cut(hole).solids.forEach(…)`. */
+function isRead(code: string, argumentsStart: number): boolean {
+  let end = argumentsStart;
+  for (let depth = 1; depth > 0 && end < code.length; end += 1) {
+    if (code[end] === '(') depth += 1;
+    else if (code[end] === ')') depth -= 1;
+  }
+  const rest = code.slice(end);
+  const further = furtherCall.exec(rest);
+  return further ? isRead(code, end + further[0].length) : /^[.[?]/.test(rest);
 }
 
 /** A class of the model's own may have a `cut` that changes its object. */
