@@ -18,7 +18,7 @@ const minutes = Number(process.argv[2] ?? 60);
 if (!(minutes > 0)) throw new Error('Say for how many minutes: npm run day -- 25');
 
 const CALM_MILLISECONDS = 5000; // by then what was closed has ended
-const panels = ['History', 'Branches', 'Backup', 'Decisions', 'Terminal', 'Machines', 'Web'];
+const panels = ['History', 'Branches', 'Backup', 'Terminal', 'Machines', 'Web'];
 
 const saveWords = ': milliseconds from a save to the picture';
 
@@ -46,7 +46,7 @@ const page = (expression: string) => app.inPage(expression);
 const sizeSays = (length: number) =>
   `/(?<![\\d.])${length}(?![\\d.])/.test(document.querySelector('.viewer .size')?.textContent)`;
 const sizeSaysAny = `document.querySelector('.viewer .size')?.textContent.includes('mm')`;
-const status = `document.querySelector('.viewer .status')?.textContent`;
+const status = `document.querySelector('.viewer .status > :last-child')?.textContent`; // the newest
 
 // From now on, both are among the projects that were opened last.
 await app.click('#files .main'); // "Start with this example"
