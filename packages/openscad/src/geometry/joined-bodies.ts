@@ -59,7 +59,7 @@ function workUpright(solid: Manifold, work: (upright: Manifold) => Manifold): Ma
 
 const SQUARE = 1e-4; // the cosine by which faces may miss a right angle
 
-/** The directions of the largest triangles, if some of them are at a right angle to each other. */
+/** The directions of the largest triangles that are at a right angle to each other, or those of the file. */
 function axesOf({ vertProperties, triVerts }: Mesh): readonly [x: Vector, y: Vector, z: Vector] {
   const cornerAt = (corner: number): Point3 => {
     const at = triVerts[corner]! * 3;
@@ -69,18 +69,12 @@ function axesOf({ vertProperties, triVerts }: Mesh): readonly [x: Vector, y: Vec
     normalOf([cornerAt(face * 3), cornerAt(face * 3 + 1), cornerAt(face * 3 + 2)]),
   ).toSorted((one, other) => dot(other, other) - dot(one, one));
   const largest = normals[0]!;
-  const isSquare = (normal: Vector) =>
-    dot(normal, largest) ** 2 < SQUARE ** 2 * dot(normal, normal) * dot(largest, largest);
-  const second = normals.find(isSquare);
-  if (!second) {
-    return [
-      [1, 0, 0],
-      [0, 1, 0],
-      [0, 0, 1],
-    ];
-  }
-  const y = normalTo(largest, second);
-  const x = normalTo(y, largest);
+  const second = normals.find(
+    (normal) =>
+      dot(normal, largest) ** 2 < SQUARE ** 2 * dot(normal, normal) * dot(largest, largest),
+  );
+  const y = second ? normalTo(largest, second) : ([0, 1, 0] as const);
+  const x = second ? normalTo(y, largest) : ([1, 0, 0] as const);
   return [x, y, normalTo(x, y)];
 }
 
