@@ -4,7 +4,7 @@ import type { ShownModel } from '../geometry/shown-model.ts';
 
 /** Lays a veil over what is left of a part. The returned function takes it off. */
 export function highlightPart(
-  view: ModelView,
+  view: Pick<ModelView, 'marks' | 'draw'>,
   model: ShownModel | undefined,
   id: string | undefined,
 ): (() => void) | undefined {
@@ -21,8 +21,8 @@ export function highlightPart(
     if (!(node instanceof Mesh)) return;
     ({ clippingPlanes: material.clippingPlanes } = node.material as Material);
     const veil = new Mesh(node.geometry, material);
-    veil.matrixAutoUpdate = false;
-    veil.matrix.copy(node.matrixWorld);
+    veil.matrixWorldAutoUpdate = false;
+    veil.matrixWorld = node.matrixWorld; // goes with the part when a joint moves
     veils.add(veil);
   });
   view.marks.add(veils);
