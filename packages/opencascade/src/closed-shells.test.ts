@@ -26,3 +26,14 @@ test('bodies that touch in a corner are shells of their own', async () => {
   surface.positions[11] = 1e-7; // the tip of the first one lies on its base
   expect(makeClosedShells(oc, surface, scope)).toBeUndefined();
 });
+
+test('triangles too thin for a face are left out', async () => {
+  const oc = await startOcct();
+  using scope = new DisposableStack();
+  const positions = new Float32Array([0, 0, 0, 6, 0, 0, 0, 6, 0, 0, 0, 6, 3, 0, 1e-7]);
+  const triangles = new Uint32Array([0, 2, 1, 0, 1, 4, 0, 4, 3, 4, 1, 3, 1, 2, 3, 0, 3, 2]);
+  const [shell] = makeClosedShells(oc, { positions, triangles }, scope)!;
+  using maker = new oc.BRepBuilderAPI_MakeSolid(shell!);
+  using solid = maker.Solid();
+  expect(measureVolume(oc, solid).size).toBeCloseTo(36);
+});

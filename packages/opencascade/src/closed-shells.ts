@@ -1,4 +1,4 @@
-import { createGroups, type Surface } from '@zorlen/gltf';
+import { createGroups, mendSurface, type Surface } from '@zorlen/gltf';
 import { cross, type Vector } from '@zorlen/kinematics/vectors';
 import type { TopoDS_Edge, TopoDS_Shell, TopoDS_Vertex } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from './instance.ts';
@@ -7,27 +7,22 @@ const LEAST_HEIGHT = 1e-5; // mm; OpenCascade takes what is nearer than 1e-7 mm 
 
 /**
  * The shells of a closed surface, each edge of which has two triangles that run along it in opposite directions. The scope
- * takes care of them. Gives nothing where a triangle is too thin for a face.
+ * takes care of them. Gives nothing where a triangle is too thin for a face, and others can't meet in its place.
  */
 export function makeClosedShells(
   oc: OpenCascadeInstance,
-  { positions, triangles }: Surface,
+  closed: Surface,
   scope: DisposableStack,
 ): TopoDS_Shell[] | undefined {
+  const surface = withoutSlivers(closed);
+  if (!surface) return undefined;
+  const { positions, triangles } = surface;
   using parts = new DisposableStack();
   using builder = new oc.TopoDS_Builder();
-  const pointOf = (corner: number): Vector => {
-    const at = corner * 3;
-    return [positions[at]!, positions[at + 1]!, positions[at + 2]!];
-  };
-  const between = (from: number, to: number): Vector => {
-    const [[x, y, z], [toX, toY, toZ]] = [pointOf(from), pointOf(to)];
-    return [toX - x, toY - y, toZ - z];
-  };
   const vertices = new Map<number, TopoDS_Vertex>();
   const vertexOf = (corner: number) =>
     vertices.getOrInsertComputed(corner, () => {
-      using point = new oc.gp_Pnt(...pointOf(corner));
+      using point = new oc.gp_Pnt(...pointAt(positions, corner));
       using maker = new oc.BRepBuilderAPI_MakeVertex(point);
       return parts.use(maker.Vertex());
     });
@@ -51,16 +46,14 @@ export function makeClosedShells(
   const faces = [];
   for (let first = 0; first < triangles.length; first += 3) {
     const [a, b, c] = triangles.subarray(first, first + 3) as unknown as [number, number, number];
-    const [toB, toC] = [between(a, b), between(a, c)];
-    const normal = cross(toB, toC);
-    const longest = Math.max(...[toB, toC, between(b, c)].map((side) => Math.hypot(...side)));
-    if (Math.hypot(...normal) < LEAST_HEIGHT * longest) return undefined;
+    const normal = normalOf(surface, first);
+    if (!normal) return undefined;
     using ab = edgeBetween(a, b, first / 3);
     using bc = edgeBetween(b, c, first / 3);
     using ca = edgeBetween(c, a, first / 3);
     using wireMaker = new oc.BRepBuilderAPI_MakeWire(ab, bc, ca);
     using wire = wireMaker.Wire();
-    using origin = new oc.gp_Pnt(...pointOf(a));
+    using origin = new oc.gp_Pnt(...pointAt(positions, a));
     using direction = new oc.gp_Dir(...normal);
     using plane = new oc.gp_Pln(origin, direction);
     using faceMaker = new oc.BRepBuilderAPI_MakeFace(plane, wire, false);
@@ -78,4 +71,30 @@ export function makeClosedShells(
   }
   for (const shell of shells.values()) shell.Closed(true);
   return [...shells.values()];
+}
+
+/** Lets the neighbours of triangles that are too thin for a face meet in their place. */
+function withoutSlivers(surface: Surface): Surface | undefined {
+  const { positions, triangles } = surface;
+  const thick = triangles.filter((_, corner) => normalOf(surface, corner - (corner % 3)));
+  if (thick.length === triangles.length) return surface;
+  const mended = mendSurface({ positions, triangles: thick });
+  return mended?.fillings.length === 0 ? mended : undefined;
+}
+
+/** Where a triangle looks, unless it is too thin for a face. */
+function normalOf({ positions, triangles }: Surface, first: number): Vector | undefined {
+  const [a, b, c] = [0, 1, 2].map((corner) => pointAt(positions, triangles[first + corner]!));
+  const [toB, toC, across] = [between(a!, b!), between(a!, c!), between(b!, c!)] as const;
+  const normal = cross(toB, toC);
+  const longest = Math.max(...[toB, toC, across].map((side) => Math.hypot(...side)));
+  return Math.hypot(...normal) < LEAST_HEIGHT * longest ? undefined : normal;
+}
+
+function pointAt(positions: Float32Array, corner: number): Vector {
+  return [positions[corner * 3]!, positions[corner * 3 + 1]!, positions[corner * 3 + 2]!];
+}
+
+function between([x, y, z]: Vector, [toX, toY, toZ]: Vector): Vector {
+  return [toX - x, toY - y, toZ - z];
 }
