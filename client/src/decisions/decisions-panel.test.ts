@@ -55,6 +55,25 @@ test(
   },
 );
 
+test(
+  'once what an agent has decided is merged, the model is in sight again',
+  { timeout: 900_000 },
+  async () => {
+    const { app, folder } = await openDecisions('Wider-foot');
+    await app.press('#decisions', 'Let the agent decide');
+    const git = gitIn(folder);
+    const branchOfAgent = () => git('branch', '--list', 'decide/*', '--format=%(refname:short)');
+    await expect.poll(branchOfAgent, { interval: 500 }).not.toBe('');
+    const branch = branchOfAgent().trim();
+    const decided = git('commit-tree', '-p', branch, '-m', 'Decided', 'main^{tree}').trim();
+    git('update-ref', `refs/heads/${branch}`, decided);
+    await app.press('[role=menu]', 'Branches');
+    await app.press('#branches', branch);
+    await app.press('.offers', 'Merge into main');
+    await app.until(`document.querySelector('[role=tab][aria-label="Decisions"]') === null`);
+  },
+);
+
 /** Two branches that differ from "main", each in other files. */
 function writeBranches(folder: string): void {
   const git = gitIn(folder);

@@ -128,7 +128,7 @@ export class Workspace {
     this.scope.own(effect(() => this.#showOnceModel()));
     this.scope.own(effect(() => this.#followText()));
     this.scope.own(this.history.event.subscribe((event) => this.#showWhatIsBack(event)));
-    this.scope.own(this.history.event.subscribe((event) => this.#closeOnceDecided(event)));
+    this.#closeOnceDecided();
     this.scope.own(this.history.looks.subscribe(() => this.dock.open(otherBranchTab)));
     const closeOnceEmpty = (subject: unknown, tab: LayoutTab) => {
       if (subject === undefined) this.dock.close(tab);
@@ -411,12 +411,25 @@ export class Workspace {
     if (isBack) this.uncoverView();
   }
 
-  /** After the last decision, its panel would only hide the model. */
-  #closeOnceDecided(event: RevisionEvent | undefined): void {
-    if (event?.type !== 'conflictResolved') return;
-    const { conflicts = [] } = this.history.status.value ?? {}; // which may still have the one that is decided
-    const isLast = conflicts.every(({ revisionId }) => revisionId === event['revisionId']);
-    if (isLast) this.dock.close(decisionsTab);
+  /**
+   * After the last decision, its panel would only hide the model. What an agent has decided is merged. At a start, no
+   * conflict is known for a moment, so that alone doesn't close it.
+   */
+  #closeOnceDecided(): void {
+    const { event, status } = this.history;
+    let hasDecided = false;
+    const look = () => {
+      if (!hasDecided || status.value?.conflicts.length !== 0) return;
+      hasDecided = false;
+      this.dock.close(decisionsTab);
+    };
+    this.scope.own(
+      event.subscribe((latest) => {
+        hasDecided ||= latest?.type === 'conflictResolved' || latest?.type === 'branchMerged';
+        look();
+      }),
+    );
+    this.scope.own(status.subscribe(look));
   }
 
   /** Whoever has printed before finds the sizes of the next model all the same. */
