@@ -153,7 +153,8 @@ export class ProjectHistory {
     this.shown.value = { row, changes: undefined };
     const { revisionId: to, before: from } = row;
     const changes = await this.ask({ type: 'changes', to, ...(from !== undefined && { from }) });
-    if (this.shown.value.row === row) this.shown.value = { row, changes };
+    const { value: shown } = this.shown; // somebody may have hidden it meanwhile
+    if (shown?.row === row) this.shown.value = { row, changes };
   }
 
   /** The revision as the list has it: files of one name in two languages keep their endings beside each other. */
