@@ -30,7 +30,7 @@ export interface StripPiece {
 /**
  * Finds the strips of a region by triangles between samples of its contours. Each triangle of a strip stands on one
  * side and has its tip on the other: its height is the strip's thickness, and the strip's middle leads through the
- * middles of the edges between the triangles. Strips that are much thicker than asked for may be missing.
+ * middles of the edges between the triangles. Strips that are much thicker than asked for are missing.
  */
 export function findStrips(samples: Samples, thickness: number): Strip[] {
   const web = createWeb(samples, thickness);
@@ -62,18 +62,20 @@ interface Web {
 }
 
 function createWeb(samples: Samples, thickness: number): Web {
-  const points = Float64Array.from([...samples.coords, ...pointsBetween(samples, thickness)]);
-  const { triangles: starts, halfedges: twins } = new Delaunator(points);
+  const coords = Float64Array.from([...samples.coords, ...pointsBetween(samples, thickness)]);
+  const { triangles: starts, halfedges: twins } = new Delaunator(coords);
   const kinds = new Uint8Array(starts.length / 3);
-  const web = { samples, starts, twins, kinds };
+  const web = { samples: { ...samples, coords }, starts, twins, kinds };
   for (let triangle = 0; triangle < kinds.length; triangle += 1) {
-    kinds[triangle] = kindOf(web, triangle);
+    kinds[triangle] = kindOf(web, triangle, LONGEST_EDGE * thickness);
   }
   for (let triangle = 0; triangle < kinds.length; triangle += 1) closeDeadEnd(web, triangle);
   return web;
 }
 
-/** In thicknesses of a strip: nearer points could stand between its sides. */
+/** In thicknesses of a strip. Larger triangles would lead the line of a fin into the body on which it stands. */
+const LONGEST_EDGE = 3;
+/** In thicknesses, too: nearer points could stand between the sides of a strip. */
 const CELL_SIZE = 8;
 
 /**
@@ -90,15 +92,18 @@ function pointsBetween({ coords }: Samples, thickness: number): number[] {
   return [...near.difference(taken)].flatMap((cell) => middleOfCell(cell, size));
 }
 
-function kindOf(web: Web, triangle: number): number {
+function kindOf(web: Web, triangle: number, longest: number): number {
   const edges = edgesOf(triangle);
-  const isBesideStrips = edges.some((edge) => web.starts[edge]! >= web.samples.next.length);
-  if (isBesideStrips || !edges.every((edge) => isInside(web, edge))) return OUTSIDE;
+  if (!edges.every((edge) => lengthOf(web, edge) < longest && isInside(web, edge))) return OUTSIDE;
   const sides = edges.filter((edge) => isSide(web, edge));
   if (sides.length !== 1) return sides.length === 0 ? CROSSROADS : OUTSIDE;
   const side = nextEdge(sides[0]!);
   const tip = nextEdge(side);
   return isFacing(web.samples, web.starts[side]!, web.starts[tip]!) ? IN_STRIP : OUTSIDE;
+}
+
+function lengthOf({ samples, starts }: Web, edge: number): number {
+  return distance(pointOf(samples, starts[edge]!), pointOf(samples, starts[nextEdge(edge)]!));
 }
 
 /** Where a single strip ends, there are no crossroads. */

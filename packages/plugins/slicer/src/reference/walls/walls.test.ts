@@ -128,6 +128,29 @@ function distanceTo({ from, to }: Line, place: readonly number[]): number {
   return Math.hypot(x - share * dx, y - share * dy);
 }
 
+test.for([
+  ['a narrow bar', 5, 0],
+  ['a thick body', 25, 0],
+  ['a body, near its corner', 12, 18.5],
+] as const)('the line of a fin ends at the wall of %s', async ([, depth, place]) => {
+  const body = [
+    [-20, 0],
+    [20, 0],
+    [20, depth],
+    [place + 0.25, depth],
+    [place + 0.25, depth + 8],
+    [place - 0.25, depth + 8],
+    [place - 0.25, depth],
+    [-20, depth],
+  ] as const;
+  const { toolpath } = await slice([prism(body, [0, HEIGHT])]);
+  const depths = linesOf(toolpath)
+    .filter((line) => line.layer === 4 && isPrinted(line) && line.kind === 'outer-wall')
+    .map(({ from, to }) => [0, 1].map((axis) => (from[axis]! + to[axis]!) / 2 - 128))
+    .map(([x, y]) => Math.min(20 - Math.abs(x!), depth / 2 - Math.abs(y! + 4)));
+  expect(Math.max(...depths)).within(0.2, 0.3); // half a line
+});
+
 test('the lines of a ceiling lie on the walls around its opening', async () => {
   const { toolpath } = await slice([
     box([-20, -15, 0], [20, 15, 14]),
