@@ -25,6 +25,15 @@ test('a model is saved as a print program, and programs can be looked through', 
   await save();
   const asked = `Array.from(document.querySelectorAll('dialog input'), (one) => one.placeholder)`;
   await app.until(`${asked}.join() === '256,256,256'`); // how large the printer is
+  const typeWidth = (text: string) =>
+    app.inPage(`{
+      const width = document.querySelector('dialog input');
+      width.value = '${text}';
+      width.dispatchEvent(new Event('input'));
+      width.validationMessage;
+    }`);
+  expect(await typeWidth('0.22')).toBe('At least 10, please.'); // in metres
+  expect(await typeWidth('220')).toBe('');
   await app.click('dialog [type=submit]');
   await expect.poll(() => existsSync(program)).toBe(true);
   rmSync(program);

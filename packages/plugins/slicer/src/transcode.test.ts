@@ -366,12 +366,6 @@ describe('the built-in slicer', () => {
       { buildVolume },
       /builds 30 × 20 × 10 mm\. Turn the model/,
     ],
-    [
-      'a bed in metres',
-      cube,
-      { bedDepth: 0.22 },
-      /setting bedDepth must lie between 10 and 2000 mm/,
-    ],
     ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than 0.3 mm everywhere/],
     ['a part in metres', box([0, 0, 0], [0.02, 0.03, 0.02]), {}, /0\.02 × 0\.03 × 0\.02 mm.*"Unit/],
     ['a flat model', box([0, 0, 0], [30, 30, 0]), {}, /^This model is flat\./],

@@ -30,7 +30,8 @@ const bambuStudio = z.strictObject({
 });
 
 const millimetres = z.number().positive().describe('In millimetres.');
-const ofPrinter = millimetres.describe('Of the printer at hand, in millimetres.');
+const printerSize = z.number().min(10).max(2000); // others are mistyped, or in another unit
+const ofPrinter = printerSize.describe('Of the printer at hand, in millimetres.');
 const celsius = 'In degrees Celsius.';
 
 /**
@@ -68,7 +69,7 @@ export const slicerOptionsSchema = z.strictObject({
   printerModel: z.string().optional().describe('The printer’s name in the program.'),
   /** What a machine itself states; print planning gives it, so that no choice makes a printer larger. */
   buildVolume: z
-    .strictObject({ width: z.number(), depth: z.number(), height: z.number() })
+    .strictObject({ width: printerSize, depth: printerSize, height: printerSize })
     .optional(),
 });
 

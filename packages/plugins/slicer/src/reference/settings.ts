@@ -132,7 +132,7 @@ export function leastLineWidth({
 
 /** What a nozzle can't do would end as a failed print, or in a damaged hot end. */
 function assertPrintable(settings: ReferenceSettings): void {
-  const { nozzleDiameter: nozzle, lineWidth, buildVolume, isVolumeTold } = settings;
+  const { nozzleDiameter: nozzle, lineWidth } = settings;
   const bounds: readonly (readonly [string, number, number, number, string])[] = [
     ['nozzleDiameter', nozzle, 0.1, 2, 'mm'],
     ['lineWidth', lineWidth, leastLineWidth(settings), nozzle * 2, 'mm'],
@@ -141,9 +141,6 @@ function assertPrintable(settings: ReferenceSettings): void {
     ['filamentDiameter', settings.filamentDiameter, 1, 3.2, 'mm'],
     ['nozzleTemperature', settings.nozzleTemperature, 150, 350, '°C'],
     ['bedTemperature', settings.bedTemperature, 0, 150, '°C'],
-    [isVolumeTold ? 'buildVolume.width' : 'bedWidth', buildVolume.width, 10, 2000, 'mm'],
-    [isVolumeTold ? 'buildVolume.depth' : 'bedDepth', buildVolume.depth, 10, 2000, 'mm'],
-    [isVolumeTold ? 'buildVolume.height' : 'buildHeight', buildVolume.height, 10, 2000, 'mm'],
   ];
   for (const [name, value, least, most, unit] of bounds) {
     if (value >= least - 1e-9 && value <= most + 1e-9) continue;
