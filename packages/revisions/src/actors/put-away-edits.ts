@@ -4,7 +4,7 @@
 import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
 import { hasAny, isTyped, meet, standsIn, type PersonsEdit } from './persons-edits.ts';
-import type { TypedOptions } from './typed-edits.ts';
+import type { TypedEdit, TypedOptions } from './typed-edits.ts';
 
 export interface PutAwayOptions extends TypedOptions {
   readonly port: TypedOptions['port'] &
@@ -28,11 +28,14 @@ export async function withoutPutAway<Edit extends PersonsEdit & Timed>(
   if (revisions.length === 0) return edits;
   const places = await Promise.all(revisions.map((id) => filesPutAwayIn(port, id)));
   const isPutAway = async (edit: Edit) => {
-    if (await standsIn(options, files, edit)) return false;
+    const typedOn = withNext(edit, edits);
+    const isIn = async (tree: ImmutableRevisionTree) =>
+      (await standsIn(options, tree, edit)) || (await standsIn(options, tree, typedOn));
+    if (await isIn(files)) return false;
     for (const place of places) {
       // A stash brings the old name of a file back, and leaves the new one where it is.
       const isHalfMoved = 'from' in edit && hasAny(files, edit.to) && !hasAny(place, edit.from);
-      if (isHalfMoved || (await standsIn(options, place, edit))) return true;
+      if (isHalfMoved || (await isIn(place))) return true;
     }
     return false;
   };
@@ -42,6 +45,15 @@ export async function withoutPutAway<Edit extends PersonsEdit & Timed>(
     if (isInAway || (await isPutAway(edit))) away.push(edit);
   }
   return edits.filter((edit) => !away.includes(edit));
+}
+
+/** The edit with those that go on from its text: a save that reads half a line divides what is typed. */
+function withNext(edit: PersonsEdit, edits: readonly PersonsEdit[]): PersonsEdit {
+  if (!isTyped(edit)) return edit;
+  return edits.slice(edits.indexOf(edit) + 1).reduce<TypedEdit>((whole, next) => {
+    const isNext = isTyped(next) && next.path === whole.path && next.before === whole.after;
+    return isNext ? { ...whole, after: next.after } : whole;
+  }, edit);
 }
 
 /** A stash has new files in a revision of their own. */

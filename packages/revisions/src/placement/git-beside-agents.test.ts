@@ -126,6 +126,24 @@ test('what is stashed while a save has just read it comes back', async () => {
   expect(read('plate.scad')).toBe('a;\nmine;\n');
 });
 
+test('a line that is stashed comes back whole, though a save has read half of it', async () => {
+  for (const isOutside of [true, false]) {
+    const { git, page, revisions, begin, read } = await openProject({ 'plate.scad': 'a;\n' });
+    await begin(0, 1, isOutside);
+    await page.writeFile('plate.scad', 'a;\nmi');
+    const { writeRevision } = revisions.port;
+    vi.spyOn(revisions.port, 'writeRevision').mockImplementationOnce(async (revision) => {
+      await page.writeFile('plate.scad', 'a;\nmine;\n');
+      git('stash');
+      return writeRevision(revision);
+    });
+    await revisions.save();
+    await revisions.save();
+    git('stash', 'pop');
+    expect(read('plate.scad')).toBe('a;\nmine;\n');
+  }
+});
+
 test('what an agent has changed comes back from a stash, though its turn has ended', async () => {
   const start = { 'plate.scad': 'a;\nb;\nc;\nd;\ne;\nf;\n' };
   const { git, begin, settle, read } = await openProject(start);
