@@ -20,12 +20,15 @@ test(
       'Delete it, as in Without-notes',
       'Keep it, as in main',
     ]);
+    await app.click('#files [title="bracket.gcode"]'); // lies between the model and the decisions
+    await app.click('[role=tab][aria-label="Decisions"]');
     await app.press('#decisions', 'Keep it, as in main');
     await app.press('#decisions', 'Save these decisions');
     const merged = () => gitIn(folder)('branch', '--merged', 'main');
     await expect.poll(merged, { interval: 500 }).toContain('Without-notes');
     expect(readFileSync(join(folder, 'notes.md'), 'utf8')).toBe('one\ntwo\n');
     await app.until(`document.querySelector('[role=tab][aria-label="Decisions"]') === null`);
+    await app.until(`document.querySelector('.viewer').checkVisibility()`);
     await app.press('[role=menu]', 'Branches');
     await app.until(
       `document.querySelector('#branches .heading') && !document.querySelector('#branches .waiting')`,
@@ -89,6 +92,7 @@ function writeBranches(folder: string): void {
   git('init', '--quiet', '--initial-branch=main');
   mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
   writeFileSync(join(folder, 'bracket.scad'), 'height = 20; // [10:100]\ncube([9, 9, height]);\n');
+  writeFileSync(join(folder, 'bracket.gcode'), 'G1 X9 E1\n');
   writeFileSync(join(folder, 'notes.md'), 'one\n');
   write('one', 50);
   save();

@@ -421,6 +421,7 @@ export class Workspace {
     const look = () => {
       if (!hasDecided || status.value?.conflicts.length !== 0) return;
       hasDecided = false;
+      if (this.dock.isInFront(decisionsTab)) this.#bringToFront(this.#activeView.value); // not a program beside it
       this.dock.close(decisionsTab);
     };
     this.scope.own(
