@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import {
@@ -55,14 +55,17 @@ test('a path that is typed in place of the one in the dialog opens that folder, 
   await control('o');
   await app.until(`${field('Folder')}?.value`);
   await control('o'); // the dialog stays the only one
-  // Whoever goes on in the list by keyboard has the focus there again.
+  // It begins beside the open project. Whoever goes on in the list by keyboard has the focus there
+  // again.
   const focused = `${field('Folder')}.getRootNode().activeElement`;
   await app.until(`{
     ${field('Folder')}.closest('dialog').querySelector('li button')?.focus();
     ${focused}?.textContent === '..';
   }`);
   await enter();
-  await app.until(`${field('Folder')}.value === '${home}' && ${focused}?.textContent === '..'`);
+  await app.until(
+    `${field('Folder')}.value === '${dirname(home)}' && ${focused}?.textContent === '..'`,
+  );
   await app.inPage(`${field('Folder')}.closest('dialog').close()`);
   await app.click('#files [title="plate.scad"]');
   await app.press('.viewer', 'Export …');
