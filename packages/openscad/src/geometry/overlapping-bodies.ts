@@ -3,6 +3,7 @@ import type { Manifold, Mesh } from 'manifold-3d';
 import { turnBody, type Body } from './bodies.ts';
 import { intersectSolids } from './intersect.ts';
 import type { GeometryKernel } from './kernel.ts';
+import { restoreDecimals } from './restored-decimals.ts';
 
 /** Whether two bodies have to become one. */
 export type DoMeet = typeof doBoxesMeet;
@@ -58,7 +59,7 @@ function doOverlap(...[one, other]: Parameters<DoMeet>): boolean {
   );
 }
 
-/** Some of the bodies in a mesh. */
+/** Some of the bodies in a mesh. Their decimals count before they are joined: moved later, faces would cross. */
 export function solidOf(
   { Manifold, Mesh }: GeometryKernel,
   { numProp, vertProperties, triVerts, mergeFromVert, mergeToVert }: Mesh,
@@ -69,9 +70,8 @@ export function solidOf(
   for (const [at, first] of firsts.entries()) {
     corners.set(triVerts.subarray(first, first + 3), at * 3);
   }
-  return Manifold.ofMesh(
-    new Mesh({ numProp, vertProperties, triVerts: corners, mergeFromVert, mergeToVert }),
-  );
+  const chosen = { numProp, vertProperties, triVerts: corners, mergeFromVert, mergeToVert };
+  return restoreDecimals(Manifold.ofMesh(new Mesh(chosen)));
 }
 
 /** What at least one of the solids covers, what at least two do, and so on. Takes the solids over. */

@@ -3,6 +3,7 @@ import type { Manifold, Mesh } from 'manifold-3d';
 import { bodiesOf, turnBody, type Body } from './bodies.ts';
 import type { GeometryKernel } from './kernel.ts';
 import { joinOverlappingBodies, solidOf, type DoMeet } from './overlapping-bodies.ts';
+import { restoreDecimals } from './restored-decimals.ts';
 
 /** Makes one solid of the bodies of a file, as programs write what they have mirrored or only put together. */
 export function settleBodies(kernel: GeometryKernel, solid: Manifold, doMeet?: DoMeet): Manifold {
@@ -14,12 +15,10 @@ export function settleBodies(kernel: GeometryKernel, solid: Manifold, doMeet?: D
     return settleBodies(kernel, solidOf(kernel, mesh, bodies), doMeet);
   }
   const hasTurned = turnBodiesOutward(mesh, bodies);
-  const settled =
-    joinOverlappingBodies(kernel, mesh, bodies, doMeet) ??
-    (hasTurned && kernel.Manifold.ofMesh(mesh));
-  if (!settled) return solid;
+  const joined = joinOverlappingBodies(kernel, mesh, bodies, doMeet);
+  if (!joined && !hasTurned) return restoreDecimals(solid);
   solid.delete();
-  return settled;
+  return joined ?? restoreDecimals(kernel.Manifold.ofMesh(mesh));
 }
 
 /** Turns bodies so that solid ones face outwards, and hollows inwards. */

@@ -1,6 +1,6 @@
 import { plainStl, readStlCorners } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
-import { moveCorners, type GeometryKernel, type Point3 } from '../geometry/kernel.ts';
+import type { GeometryKernel, Point3 } from '../geometry/kernel.ts';
 import { createFileMesh, createMesh, OpenMeshError, triangulateFace } from '../geometry/meshes.ts';
 
 type ReadMesh = (kernel: GeometryKernel, bytes: Uint8Array) => Manifold;
@@ -11,27 +11,6 @@ export const meshFormats: Readonly<Record<string, ReadMesh>> = {
   off: readOff,
   obj: readObj,
 };
-
-const MOST_DECIMALS = 5;
-const ROUNDED = 1.2e-7; // the share by which a number with seven digits may differ from the one that it stands for
-
-/**
- * Gives corners the places that they had in the program that wrote the file: many formats keep 4.45 as 4.4499998, and
- * then a hole of that depth would leave a skin.
- */
-export function restoreDecimals(solid: Manifold): Manifold {
-  return moveCorners(solid, (coordinates) => {
-    for (const [at, value] of coordinates.entries()) coordinates[at] = withFewestDecimals(value);
-  });
-}
-
-function withFewestDecimals(value: number): number {
-  for (let decimals = 0, unit = 1; decimals <= MOST_DECIMALS; decimals += 1, unit *= 10) {
-    const short = Math.round(value * unit) / unit;
-    if (Math.abs(short - value) <= ROUNDED * Math.abs(value)) return short;
-  }
-  return value;
-}
 
 function readStl(kernel: GeometryKernel, file: Uint8Array): Manifold {
   const positions = readStlCorners(plainStl(file));

@@ -15,7 +15,7 @@ import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
 import { settleBodies } from '../geometry/settled-bodies.ts';
 import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
-import { meshFormats, restoreDecimals } from '../imports/meshes.ts';
+import { meshFormats } from '../imports/meshes.ts';
 import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
 import { ModelFault } from '../language/model-fault.ts';
 import { flagAt, numberAt, textAt, vectorAt } from '../values/read-values.ts';
@@ -123,13 +123,12 @@ function makeMesh(
     ),
   };
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
-    const finish = (solid: Manifold) => restoreDecimals(settleBodies(kernel, solid));
     try {
-      return { dimension: 3, solid: finish(readMesh(kernel, file.bytes)) };
+      return { dimension: 3, solid: settleBodies(kernel, readMesh(kernel, file.bytes)) };
     } catch (error) {
       if (!(error instanceof OpenMeshError && error.mesh)) throw error;
       const mended = mendFaces(kernel, error.mesh);
-      const solid = mended ? finish(mended.solid) : kernel.Manifold.union([]);
+      const solid = mended ? settleBodies(kernel, mended.solid) : kernel.Manifold.union([]);
       if (mended && !mended.hasFillings) return { dimension: 3, solid };
       return { dimension: 3, solid, open: { mesh: error.mesh, isMended: mended !== undefined } };
     }

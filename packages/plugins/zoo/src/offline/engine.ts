@@ -3,6 +3,7 @@ import type { CommandRange } from '../wire/engine-connection.ts';
 import type { ModelingResponse } from '../wire/envelopes.ts';
 import type { CommandHandlers, CommandType, ModelingCommand } from './commands/command-types.ts';
 import { createHandlers } from './commands/handlers.ts';
+import { prepareImports } from './commands/imports.ts';
 import { ignoredCommands } from './commands/ignored-commands.ts';
 import type { SolidEntity } from './entities.ts';
 import { badRequest, OfflineEngineError } from './errors.ts';
@@ -65,6 +66,7 @@ export class CommandEngine implements OfflineEngine {
 
   /** Has to end before a command that needs it is carried out. Most need nothing. */
   async prepare(commands: readonly ModelingCommand[]): Promise<void> {
+    if (commands.some(({ type }) => type === 'import_files')) await prepareImports();
     if (this.#shapeScaler || !commands.some(hasUnequalScale)) return;
     const { startShapeScaler } = await import('./shape-scaler.ts');
     this.#shapeScaler = await startShapeScaler();

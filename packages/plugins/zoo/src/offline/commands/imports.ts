@@ -4,7 +4,7 @@ import { readPlyTriangles } from '@zorlen/assimp-plugin/ply';
 import { messageOf } from '@zorlen/core';
 import { writeStlCorners } from '@zorlen/gltf';
 import { readStl, remakeSeams, withScratchFile } from '@zorlen/opencascade';
-import { loadBodyJoiner } from '@zorlen/openscad/joined-bodies';
+import { loadBodyJoiner, type JoinBodies } from '@zorlen/openscad/joined-bodies';
 import type { OfflineEngine } from '../offline-engine.ts';
 import { badRequest } from '../errors.ts';
 import { coordsTrsf } from '../export/coordinates.ts';
@@ -14,7 +14,12 @@ import { compose, scaling, typed } from '../native-values.ts';
 import { perMillimetre } from '../units.ts';
 import type { CommandHandlers } from './command-types.ts';
 
-const joinBodies = await loadBodyJoiner(); // commands can't wait for it
+let joinBodies: JoinBodies;
+
+/** Has to end before each import, since commands can't wait. */
+export async function prepareImports(): Promise<void> {
+  joinBodies = await loadBodyJoiner();
+}
 
 /** Models of other programs. */
 export function importCommands(engine: OfflineEngine): CommandHandlers {

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { renderModel } from '../fixtures/render-model.ts';
+import { makeAssemblies } from './fixtures/assemblies.ts';
+
+test.for(await makeAssemblies())('$name', async ({ file, volume, leftVolume }) => {
+  const binaryFiles = new Map([['a.stl', file]]);
+  const whole = await renderModel('import("a.stl");', { binaryFiles });
+  expect(whole.volume).toBeCloseTo(volume, 1);
+  const cut = 'difference() { import("a.stl"); translate([0, -50, -50]) cube([50, 100, 100]); }';
+  const left = await renderModel(cut, { binaryFiles });
+  expect(left.volume).toBeCloseTo(leftVolume, 1);
+});
