@@ -1,5 +1,5 @@
 import { probeImage } from '@zorlen/core/images';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDesktopRuntime } from './fixtures/start-desktop-runtime.ts';
 import { offeredKernelIds, offeredModelExtensions } from './offered-kernels.ts';
 
@@ -202,6 +202,27 @@ test.each([
       : { success: true, issues: [] },
   });
   expect(await evaluate('good.jscad.js')).toMatchObject({ evaluation: { success: true } });
+});
+
+test('a KCL model that imports a part leaves the host alone once a script has run', async () => {
+  const client = await startDesktopRuntime({
+    'cube.jscad.js': `import { primitives } from '@jscad/modeling';
+      export const main = () => primitives.cube();`,
+    'wedge.obj': 'v 0 0 0\nv 9 0 0\nv 0 9 0\nv 0 0 9\nf 1 3 2\nf 1 2 4\nf 1 4 3\nf 2 3 4',
+    'wedge.kcl': 'import "wedge.obj" as wedge\ntranslate(wedge, x = 5)',
+  });
+  const build = async (path: string) =>
+    expect(await client.open({ source: { path } }).evaluation()).toMatchObject({
+      evaluation: { success: true },
+    });
+  await build('cube.jscad.js');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  await build('wedge.kcl');
+  expect(vi.getTimerCount()).toBeGreaterThan(0); // of the language's library
+  await build('cube.jscad.js');
+  vi.advanceTimersByTime(10_000);
+  await build('wedge.kcl');
 });
 
 test('a model can wait for a timer that it started when it was loaded', async () => {

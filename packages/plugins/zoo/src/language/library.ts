@@ -12,7 +12,7 @@ export async function loadWasmModule({
   tracer,
 }: Pick<KernelRuntime, 'getCompiledWasmModule' | 'tracer'>): Promise<LibraryModule> {
   try {
-    ensureWasmTimerGlobal();
+    provideWasmTimerGlobal();
     const library = await import('@kittycad/kcl-wasm-lib');
     const module =
       getCompiledWasmModule(kclWasmUrl) ?? (await compileWasmStreaming(kclWasmUrl, tracer));
@@ -49,11 +49,12 @@ function explainPanics(): void {
 const panic = /^panicked at .*\n(?:internal error: entered unreachable code: )?(?<reason>.+)/;
 
 /**
- * Lets the library wait for a model that it imports. It looks for timers in a window or a worker and knows these by
+ * Lets the library wait for what a model imports. It looks for timers in a window or a worker and knows these by
  * the class of the global object; with `WorkerGlobalScope` in its place, OpenCascade's build with threads takes
- * the process for a browser and doesn't load. Model code of other kernels may have removed it since.
+ * the process for a browser and doesn't load. The class stands behind the global object, since the runtime empties
+ * that of new names after each script, and the library looks again up to five seconds after a model was built.
  */
-export function ensureWasmTimerGlobal(): void {
-  const scope = globalThis as { Window?: unknown };
-  scope.Window ??= globalThis.constructor;
+function provideWasmTimerGlobal(): void {
+  const behind = Object.getPrototypeOf(globalThis) as { Window?: unknown };
+  behind.Window = globalThis.constructor;
 }

@@ -13,7 +13,7 @@ import {
   KclWasmError,
   mapErrorToKclError,
 } from './library-failures.ts';
-import { ensureWasmTimerGlobal, loadWasmModule } from './library.ts';
+import { loadWasmModule } from './library.ts';
 import { MockEngineConnection } from './mock-engine.ts';
 import {
   normalizeKclExecutionResult,
@@ -120,7 +120,6 @@ export class KclUtilities {
   /** Runs a program for its variables. No engine is asked, and nothing is built. */
   async executeMockKcl({ program, entryPath }: RunnableProgram): Promise<KclExecutionResult> {
     await this.initializeWasm();
-    ensureWasmTimerGlobal();
     try {
       const text = JSON.stringify(program);
       const outcome = await this.#mockContext!.executeMock(text, entryPath, settings, false);
@@ -238,7 +237,6 @@ export class KclUtilities {
       signal?.throwIfAborted();
       await prepare?.();
       await this.initializeEngine();
-      ensureWasmTimerGlobal();
       const engine = this.#engine!;
       if (!engine.context) throw KclError.simple('engine', 'Engine not initialized');
       const forgetSignal = onAbort(signal, () => engine.interrupt?.('The model was stopped.'));
