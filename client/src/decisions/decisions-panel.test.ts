@@ -37,17 +37,21 @@ test(
 );
 
 test(
-  'saved values are decided in words, and what somebody writes of a text is still there after a look at them',
+  'saved values are decided in words, and what somebody writes of a text stays until it is chosen',
   { timeout: 900_000 },
   async () => {
     const { app } = await openDecisions('Wider-foot');
     const text = `document.querySelectorAll('#decisions .merge .cm-content')[1]?.textContent`;
     await app.press('#decisions .paths', 'a.md');
     await app.until(`${text} === 'narrow'`);
-    await app.inPage(`(() => {
-      document.querySelectorAll('#decisions .merge .cm-content')[1].focus();
-      document.execCommand('insertText', false, 'less ');
-    })()`);
+    const write = (words: string) =>
+      app.inPage(`(() => {
+        const place = document.querySelectorAll('#decisions .merge .cm-content')[1];
+        place.focus();
+        getSelection().collapse(place, 0);
+        document.execCommand('insertText', false, '${words}');
+      })()`);
+    await write('less ');
     await app.until(`${text} === 'less narrow'`);
     await app.press('#decisions .paths', 'bracket.scad: height 90 or 75');
     await app.until(`document.querySelectorAll('#decisions .shape canvas').length === 2`);
@@ -55,6 +59,17 @@ test(
     expect(await app.inPage(`document.querySelector('#branch-name').textContent`)).toBe('main');
     await app.press('#decisions .paths', 'a.md');
     await app.until(`${text} === 'less narrow'`);
+    await app.press('#decisions', 'Keep the text on the right');
+    const state = `document.querySelector('#decisions .paths [aria-current] .side').textContent`;
+    await app.until(`${state} === 'as you wrote it'`);
+    await write('much ');
+    await app.until(`${state} === 'undecided'`);
+    await app.inPage('globalThis.isOldPage = true; location.reload()');
+    await app.until(`!globalThis.isOldPage`);
+    await app.press('[role=menu]', 'Decisions');
+    await app.press('#decisions .paths', 'a.md');
+    await app.until(`${text} === 'much less narrow'`);
+    expect(await app.inPage(state)).toBe('undecided');
   },
 );
 

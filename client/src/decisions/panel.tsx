@@ -11,6 +11,10 @@ import { valuesInWords } from './saved-values.ts';
 import { Decisions, type AgentTask } from './state.ts';
 import { TwoShapes } from './two-shapes.tsx';
 import { TwoTexts } from './two-texts.tsx';
+import { WrittenTexts } from './written-texts.ts';
+
+/** What was written is there when the panel opens again. */
+const writtenTexts = new WeakMap<Workspace, WrittenTexts>();
 
 /** Shows what two sides made of the same files, and has the person decide file by file. */
 export function Panel({ workspace, scope }: PanelProps) {
@@ -18,6 +22,10 @@ export function Panel({ workspace, scope }: PanelProps) {
   const decisions = useMemo(
     () => new Decisions(history, scope, (task, sides) => void giveToAgent(workspace, task, sides)),
     [history, scope, workspace],
+  );
+  const written = writtenTexts.getOrInsertComputed(
+    workspace,
+    ({ project }) => new WrittenTexts(project.root),
   );
   const viewers = useMemo(() => [new ViewerState(scope), new ViewerState(scope)] as const, [scope]);
   const chosenPath = useSignal<string | undefined>(undefined);
@@ -45,6 +53,9 @@ export function Panel({ workspace, scope }: PanelProps) {
     const values = valuesOf(path);
     return values === undefined ? path : `${modelOfRecord(path)}: ${values}`;
   };
+  const nameOf = (path: string) => `${conflict.revisionId} ${path}`;
+  const isReopened = ({ path }: { readonly path: string }) =>
+    written.reopened.value.has(nameOf(path));
   const values = shown && valuesOf(shown.path);
   const model = shown && (modelOfRecord(shown.path) ?? shown.path);
   return (
@@ -65,7 +76,7 @@ export function Panel({ workspace, scope }: PanelProps) {
         <button
           type="button"
           class="main"
-          disabled={!ready || busy}
+          disabled={!ready || busy || paths.some(isReopened)}
           onClick={() => void decisions.finish()}
         >
           {finishing ? 'Saving …' : 'Save these decisions'}
@@ -88,7 +99,11 @@ export function Panel({ workspace, scope }: PanelProps) {
             >
               {titleOf(path)}
               <span class="side">
-                {side === 'editor' ? 'as you wrote it' : side ? words[side].as : 'undecided'}
+                {side === undefined || isReopened({ path })
+                  ? 'undecided'
+                  : side === 'editor'
+                    ? 'as you wrote it'
+                    : words[side].as}
               </span>
             </button>
           </li>
@@ -107,15 +122,19 @@ export function Panel({ workspace, scope }: PanelProps) {
       )}
       {shown && (
         <TwoTexts
-          key={`${conflict.revisionId} ${shown.path}`}
+          key={nameOf(shown.path)}
           title={titleOf(shown.path)}
           path={shown.path}
           isUnread={values !== undefined || isWrittenByProgram(shown.path)}
           keys={shown.keys ?? []}
           words={words}
           sides={sides}
-          written={decisions.writtenOf(conflict.revisionId, shown.path)}
-          onChoose={(side, content) => void decisions.choose(shown.path, side, content)}
+          written={written}
+          writtenAs={nameOf(shown.path)}
+          onChoose={(side, content) => {
+            written.settle(nameOf(shown.path));
+            void decisions.choose(shown.path, side, content);
+          }}
         />
       )}
     </div>

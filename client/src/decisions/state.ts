@@ -25,7 +25,6 @@ export class Decisions {
   /** Both sides of the conflict. Undefined until they are read. */
   readonly sides = signal<ConflictRead | undefined>(undefined);
   readonly #history: ProjectHistory;
-  readonly #written = new Map<string, Map<string, string>>();
 
   /** The conflicts that this window gave to an agent. */
   readonly #given = new Set<unknown>();
@@ -54,11 +53,6 @@ export class Decisions {
         void this.#read(version.value.split(' ', 1)[0]!);
       }),
     );
-  }
-
-  /** What the person has written of a file without having chosen it yet. */
-  writtenOf(revisionId: string, path: string): Map<string, string> {
-    return this.#written.getOrInsertComputed(`${revisionId} ${path}`, () => new Map());
   }
 
   async choose(path: string, side: Side, content?: string): Promise<void> {

@@ -8,6 +8,7 @@ import { theme } from '../editor/theme.ts';
 import type { SideWords } from '../project/side-words.ts';
 import { SideButtons } from './side-buttons.tsx';
 import type { Side } from './state.ts';
+import type { WrittenTexts } from './written-texts.ts';
 
 export interface TwoTextsProps {
   /** What the versions are of. */
@@ -20,13 +21,14 @@ export interface TwoTextsProps {
   readonly words: SideWords;
   readonly sides: ConflictRead | undefined;
   readonly onChoose: (side: Side, content?: string) => void;
-  /** What the person has written, by the drafts that they began from. It stays while they look at another file. */
-  readonly written: Map<string, string>;
+  readonly written: WrittenTexts;
+  /** What the file is called among these. */
+  readonly writtenAs: string;
 }
 
 /** Both versions of a file. The person keeps one of them, or makes a third from both where they are texts. */
 export function TwoTexts(props: TwoTextsProps) {
-  const { title, path, isUnread, keys, words, sides, onChoose, written } = props;
+  const { title, path, isUnread, keys, words, sides, onChoose, written, writtenAs } = props;
   const place = useRef<HTMLDivElement>(null);
   const view = useRef<MergeView>(undefined);
   const file = sides?.files.find((one) => one.path === path);
@@ -49,13 +51,13 @@ export function TwoTexts(props: TwoTextsProps) {
     if (theirs === undefined || draft === undefined) return undefined;
     common.push(...keepingLineBreaks(theirs + draft));
     const keepWritten = EditorView.updateListener.of(({ docChanged, state }) => {
-      if (docChanged) written.set(draft, state.doc.toString());
+      if (docChanged) written.write(writtenAs, draft, state.doc.toString());
     });
     const merge = new MergeView({
       parent: place.current!,
       a: { doc: theirs, extensions: [common, readOnly] },
       b: {
-        doc: written.get(draft) ?? draft,
+        doc: written.read(writtenAs, draft) ?? draft,
         extensions: [common, chooseOne ? readOnly : keepWritten],
       },
       ...(!chooseOne && { revertControls: 'a-to-b' }),
@@ -63,7 +65,7 @@ export function TwoTexts(props: TwoTextsProps) {
     });
     view.current = merge;
     return () => merge.destroy();
-  }, [isUnread, only, theirs, draft, chooseOne, written]);
+  }, [isUnread, only, theirs, draft, chooseOne, written, writtenAs]);
   const areTexts = !isUnread && theirs !== undefined && ours !== undefined;
   return (
     <section class="two-texts" aria-label={`Both versions of ${title}`}>
