@@ -10,11 +10,20 @@ const firstVersion: ReadonlySet<string> = new Set(
   CSG CAG OpenJsCad include echo`.split(/\s+/),
 );
 
-/** Says what became of a name that the model uses. */
+export const importAdvice =
+  'What "import" gives of a file is its content. Its shapes come with const part = require("./part.stl").';
+
+/** Leads on from a name of the first version, and from what the library says where not all operands are shapes. */
 export function withAdvice(issue: KernelIssue): KernelIssue {
-  const [, name = ''] = /^(\w+) is not defined$/.exec(issue.message) ?? [];
-  if (!firstVersion.has(name)) return issue;
-  const advice =
-    'It belongs to JSCAD 1. The functions come from "@jscad/modeling" now, and some have other names.';
-  return { ...issue, message: `${issue.message}. ${advice}` };
+  const advice = adviceOn(issue.message);
+  return advice ? { ...issue, message: `${issue.message}. ${advice}` } : issue;
+}
+
+function adviceOn(message: string): string | undefined {
+  if (/^only \w+ of the (?:same )?types? are supported$/.test(message)) {
+    return `All have to be solids, or all outlines. ${importAdvice}`;
+  }
+  const [, name = ''] = /^(\w+) is not defined$/.exec(message) ?? [];
+  if (!firstVersion.has(name)) return undefined;
+  return 'It belongs to JSCAD 1. The functions come from "@jscad/modeling" now, and some have other names.';
 }

@@ -193,6 +193,23 @@ test.for<[what: string, file: string]>([
   });
 });
 
+test.for([
+  'transforms.translate([5, 0, 0], part)',
+  '[primitives.cube(), part]',
+  'booleans.union(part, primitives.cube())',
+  'booleans.subtract(primitives.cube(), part)',
+])('a file that was imported for its shapes is told, and not left out: %s', async (returned) => {
+  const kernel = await start({
+    'model.js': `import { booleans, primitives, transforms } from '@jscad/modeling';
+      import part from './part.stl';
+      export const main = () => ${returned};`,
+    'part.stl': 'solid part endsolid part',
+  });
+  await expect(kernel.evaluate('model.js')).rejects.toMatchObject({
+    issues: [{ message: expect.stringContaining('require("./part.stl")') }],
+  });
+});
+
 test('a model that returns nothing to show is empty, of which it warns', async () => {
   for (const [body, warning] of [
     ['', /returned nothing/],

@@ -1,5 +1,6 @@
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
 import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import { importAdvice } from './advice.ts';
 import { shapeTypeOf, type Modeling, type Shape } from './modeling.ts';
 
 /** What an evaluation leaves for renders and exports. */
@@ -25,10 +26,16 @@ export interface JscadProgram {
   readonly followsDetail: boolean;
 }
 
-/** The shapes in what a model returned, depth first. Anything else is left out. */
+/**
+ * The shapes in what a model returned, depth first. Anything else is left out, but not an imported file: the library
+ * hands it through its operations, and the model would lack a part without a word.
+ */
 export function normalizeJscadParts(returned: unknown, modeling: Modeling): JscadPart[] {
   const usedNames: UsedNames = new Map();
   const candidates = flatten(returned).map(toCandidate);
+  if (candidates.some(({ shape }) => shape instanceof Uint8Array)) {
+    throw new TypeError(`The model returned a file in place of its shapes. ${importAdvice}`);
+  }
   return candidates.filter(hasShape(modeling)).map(({ shape, sourceName }, index) => {
     const name = resolveShapeName({ index, name: sourceName, source: 'authored' });
     return {
