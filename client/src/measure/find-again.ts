@@ -17,12 +17,12 @@ import {
 } from './numbering.ts';
 import { faceThrough, faceWithId, type Outline } from './outlines.ts';
 import { pointAt, toCorner, toEdge, toFace, type Pointed } from './pointing.ts';
-import { followRound } from './rounds.ts';
+import { endsOf, followRound } from './rounds.ts';
 
 /** Finds what a click means, with all that finds it again. That takes too long wherever the pointer only rests. */
 export function pickAt(view: ModelView, place: CanvasPlace): Pointed | undefined {
   const pointed = pointAt(view, place);
-  return pointed && (findAgain(view.model!, pointed.pick) ?? pointed);
+  return pointed && (findAgain(view.model!, pointed.pick, pointed.shape) ?? pointed);
 }
 
 /**
@@ -57,11 +57,19 @@ export function findPin(
  * Finds the same corner, edge or face in another build, if it is there for sure: by its number while only sizes have changed,
  * and else where it was.
  */
-export function findAgain(model: ShownModel, pick: ViewPick): Pointed | undefined {
-  const part = model.parts.find(({ id }) => id === pick.part);
+export function findAgain(
+  model: ShownModel,
+  pick: ViewPick,
+  clicked?: Pointed['shape'],
+): Pointed | undefined {
+  // In OpenSCAD, the solid of a module has the name of the group that it is in.
+  const part = model.parts.find(({ id, node }) => id === pick.part && shapesOf(node).length > 0);
   const find = { corner: findCorner, edge: findEdge, face: findFace }[pick.kind];
-  return part && find(model, part, pick);
+  return part && find(model, part, pick, clicked ? [clicked] : shapesOf(part.node));
 }
+
+/** Those of the part, or the one that was clicked. */
+type Shapes = ReturnType<typeof shapesOf>;
 
 /** The number of what was picked, if that holds for this order. */
 function numberIn(sign: string, { inPart }: ViewPick): number | undefined {
@@ -77,19 +85,25 @@ function findCorner(model: ShownModel, part: Part, pick: ViewPick): Pointed | un
   const number =
     numberIn(sign, pick) ?? corners.findIndex((corner) => corner.distanceTo(place) < UNEVEN);
   const corner = corners[number];
-  if (!corner) return undefined;
-  const { shape } = edges.find(({ points }) => [points[0], points.at(-1)].includes(corner))!;
-  const found = toCorner(part.id, shape, corner.clone().applyMatrix4(frame));
+  const edge =
+    corner && edges.find(({ points }) => endsOf(points).some((end) => end.equals(corner)));
+  if (!edge) return undefined; // a ring begins there, and has no corner
+  const found = toCorner(edge.shape, corner.clone().applyMatrix4(frame));
   return keep(found, { sign, number, through: [corner.toArray()] });
 }
 
-function findEdge(model: ShownModel, part: Part, pick: ViewPick): Pointed | undefined {
+function findEdge(
+  model: ShownModel,
+  part: Part,
+  pick: ViewPick,
+  shapes: Shapes,
+): Pointed | undefined {
   const { sign, edges } = numberingOf(part, model);
-  const number = numberIn(sign, pick) ?? findNumber(edges, part, pick);
+  const number = numberIn(sign, pick) ?? findNumber(edges, pick, shapes);
   const edge = edges[number];
   if (!edge) return undefined;
   const outline = edgeWithId(edge.shape, edge.id)!;
-  const found = toEdge(part.id, outline, followRound(edge.shape, outline));
+  const found = toEdge(edge.shape, outline, followRound(edge.shape, outline));
   const through = placesOn(edge).map((place) => place.toArray());
   return keep(found, { sign, number, through });
 }
@@ -97,15 +111,15 @@ function findEdge(model: ShownModel, part: Part, pick: ViewPick): Pointed | unde
 /** The number of the one edge that lies where the picked one did, or else -1. */
 function findNumber(
   edges: Numbering['edges'],
-  part: Part,
   { index, at, inPart }: ViewPick,
+  shapes: Shapes,
 ): number {
   if (inPart) {
     const places = inPart.through.map(vectorOf);
     const there = edges.filter(({ points }) => places.every((place) => goThrough(points, place)));
     return there.length === 1 ? edges.indexOf(there[0]!) : -1;
   }
-  for (const shape of shapesOf(part.node)) {
+  for (const shape of shapes) {
     const own = shape instanceof LineSegments && edgeWithId(shape, index);
     if (own && isNear(own.points[0]!, vectorOf(at))) {
       return edges.findIndex((edge) => edge.shape === shape && edge.id === own.id);
@@ -122,19 +136,24 @@ function goThrough(points: readonly Vector3[], place: Vector3): boolean {
   });
 }
 
-function findFace(model: ShownModel, part: Part, pick: ViewPick): Pointed | undefined {
+function findFace(
+  model: ShownModel,
+  part: Part,
+  pick: ViewPick,
+  shapes: Shapes,
+): Pointed | undefined {
   const faces = numberedFacesOf(part);
   const sign = faces.length > 0 ? numberingOf(part, model).sign : undefined;
   const same = sign !== undefined && faces[numberIn(sign, pick) ?? -1];
   const found = same
     ? { shape: same.shape, face: faceWithId(same.shape, same.id)! }
-    : findFaceThere(part, pick);
+    : findFaceThere(part, pick, shapes);
   if (!found) return undefined;
   const { shape, face } = found;
   const number = faces.findIndex((one) => one.shape === shape && one.id === face.id);
   const toPart = frameOf(part).invert();
   const inside = largestTriangle(face.points);
-  return keep(toFace(part.id, face), {
+  return keep(toFace(shape, face), {
     ...(number >= 0 && { sign, number }),
     through: [inside.getMidpoint(new Vector3()).applyMatrix4(toPart).toArray()],
     normal: inside.getNormal(new Vector3()).transformDirection(toPart).toArray(),
@@ -144,9 +163,10 @@ function findFace(model: ShownModel, part: Part, pick: ViewPick): Pointed | unde
 function findFaceThere(
   part: Part,
   { index, at, inPart }: ViewPick,
+  shapes: Shapes,
 ): { readonly shape: Mesh; readonly face: Outline } | undefined {
   const frame = frameOf(part);
-  for (const shape of shapesOf(part.node)) {
+  for (const shape of shapes) {
     if (!(shape instanceof Mesh)) continue;
     if (inPart?.normal) {
       const place = vectorOf(inPart.through[0]!).applyMatrix4(frame);

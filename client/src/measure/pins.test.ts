@@ -202,3 +202,65 @@ test('a pin doesn’t go over to another part that takes the name of its own', a
   const changed = await showModel('cubes.scad', `translate([40, 0, 0]) ${low + low + high}`);
   expect(pins.readIn(changed)).toEqual([undefined]);
 });
+
+test('a pin in a module’s solid is found, though the group around it has the same name', async () => {
+  const sourceOf = (width: number) => `module plate() cube([${width}, 20, 5]); plate();`;
+  const model = await showModel('plate.scad', sourceOf(40));
+  const pins = new Pins([[clickOn(model, 40, 10, 5)], [clickOn(model, 20, 0, 5)]]);
+  expect(pins.readIn(model)).toEqual([20, 40]);
+  expect(pins.readIn(await showModel('plate.scad', sourceOf(50)))).toEqual([20, 50]);
+});
+
+test('a pinned corner is gone while a round has taken its place', async () => {
+  const sourceOf = (corners: number) => `cylinder(r = 10, h = 5, $fn = ${corners});`;
+  const model = await showModel('rod.scad', sourceOf(4));
+  const pins = new Pins([[clickOn(model, -10, 0, 5), clickOn(model, 10, 0, 5)]]);
+  expect(pins.readIn(model)).toEqual([20]);
+  expect(pins.readIn(await showModel('rod.scad', sourceOf(64)))).toEqual([undefined]);
+  expect(pins.readIn(model)).toEqual([20]);
+});
+
+test('a click on a face means that one where faces begin at the same corner', async () => {
+  const model = await showModel(
+    'box.kcl',
+    `sketch = startSketchOn(XY)
+      |> startProfile(at = [0, 0])
+      |> line(end = [40, 0])
+      |> line(end = [0, 20])
+      |> line(end = [-40, 0])
+      |> close()
+    extrude(sketch, length = 5)`,
+  );
+  const clicks = new Clicker(model);
+  for (const [place, side] of [
+    [
+      [20, 10, 5],
+      [0, 0, 1],
+    ],
+    [
+      [20, 10, 0],
+      [0, 0, -1],
+    ],
+    [
+      [20, 0, 2.5],
+      [0, -1, 0],
+    ],
+    [
+      [20, 20, 2.5],
+      [0, 1, 0],
+    ],
+    [
+      [0, 10, 2.5],
+      [-1, 0, 0],
+    ],
+    [
+      [40, 10, 2.5],
+      [1, 0, 0],
+    ],
+  ]) {
+    const normal = new Vector3(...side!);
+    const sight = normal.clone().add(new Vector3(0.1, 0.2, 0.3));
+    const found = clicks.clickOn(new Vector3(...place!).divideScalar(1000), sight, 0.005)!;
+    expect(found.feature.kind === 'plane' && found.feature.normal.dot(normal)).toBeCloseTo(1);
+  }
+});

@@ -15,6 +15,8 @@ export interface Pointed {
   readonly feature: Feature;
   /** What marks it: the points of an edge, or three corners for each triangle of a face. */
   readonly outline: readonly Vector3[];
+  /** What it belongs to, unless a cut has opened it. The shapes of a part may each count their faces from 0. */
+  readonly shape?: LineSegments | Mesh;
 }
 
 const CORNER_PIXELS = 9; // within which a corner is meant rather than its edge
@@ -39,14 +41,14 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
       const { x, y } = view.placeOf(end);
       return Math.hypot(x - place.offsetX, y - place.offsetY) <= CORNER_PIXELS;
     });
-    if (!corner) return toEdge(partOf(shape), edge, points);
+    if (!corner) return toEdge(shape, edge, points);
     const rim = rimAt(shape, corner);
-    if (rim) return toEdge(partOf(shape), rim, followRound(shape, rim));
-    return toCorner(partOf(shape), shape, corner);
+    return rim ? toEdge(shape, rim, followRound(shape, rim)) : toCorner(shape, corner);
   }
   if (cutFace?.distance === nearest) return cutFaceAt(cutFace);
   if (!surface) return undefined;
-  return toFace(partOf(surface.object), faceAt(surface.object as Mesh, surface.faceIndex!));
+  const shape = surface.object as Mesh;
+  return toFace(shape, faceAt(shape, surface.faceIndex!));
 }
 
 /**
@@ -80,28 +82,29 @@ function cutFaceAt({ plane, point }: CutFaceHit): Pointed {
 }
 
 export function toEdge(
-  part: string,
+  shape: LineSegments,
   { id, points }: Outline,
   outline: readonly Vector3[],
 ): Pointed {
-  const pick: ViewPick = { part, kind: 'edge', index: id, at: points[0]!.toArray() };
-  return { pick, feature: describeEdge(outline), outline };
+  const at = points[0]!.toArray();
+  const pick: ViewPick = { part: partOf(shape), kind: 'edge', index: id, at };
+  return { pick, feature: describeEdge(outline), outline, shape };
 }
 
-export function toCorner(part: string, shape: LineSegments, at: Vector3): Pointed {
+export function toCorner(shape: LineSegments, at: Vector3): Pointed {
   const ends = edgesThrough(shape, at).flatMap(({ id, points }) => [
     { id, end: 0, point: points[0]! },
     { id, end: -1, point: points.at(-1)! },
   ]);
   const { id, end } = ends.find(({ point }) => isNear(point, at))!;
-  const pick: ViewPick = { part, kind: 'corner', index: id, end, at: at.toArray() };
-  return { pick, feature: { kind: 'corner', at }, outline: [at] };
+  const pick: ViewPick = { part: partOf(shape), kind: 'corner', index: id, end, at: at.toArray() };
+  return { pick, feature: { kind: 'corner', at }, outline: [at], shape };
 }
 
-export function toFace(part: string, { id, points, normals }: Outline): Pointed {
+export function toFace(shape: Mesh, { id, points, normals }: Outline): Pointed {
   const at = points[0]!;
-  const pick: ViewPick = { part, kind: 'face', index: id, at: at.toArray() };
-  return { pick, feature: describeFace(points, at, normals), outline: points };
+  const pick: ViewPick = { part: partOf(shape), kind: 'face', index: id, at: at.toArray() };
+  return { pick, feature: describeFace(points, at, normals), outline: points, shape };
 }
 
 function partOf(object: Object3D): string {

@@ -1,3 +1,4 @@
+import { isEqual } from '@zorlen/core';
 import { useEffect } from 'preact/hooks';
 import { renewPins } from '../measure/find-again.ts';
 import { Dimensions } from './dimensions.tsx';
@@ -11,7 +12,7 @@ export function Pins({ state }: { readonly state: ViewerState }) {
   const { pinned, coordinates, settings } = state.options;
   useEffect(() => {
     const latest = solids ? renewPins(solids, pinned.value) : pinned.value;
-    if (JSON.stringify(latest) !== JSON.stringify(pinned.value)) pinned.value = latest;
+    if (!isEqual(latest, pinned.value)) pinned.value = latest;
   }, [solids, pinned.value]);
   if (!view || !solids) return null;
   void coordinates.value; // parts that move take their measurements along
