@@ -10,8 +10,9 @@ const firstVersion: ReadonlySet<string> = new Set(
   CSG CAG OpenJsCad include echo`.split(/\s+/),
 );
 
-export const importAdvice =
-  'What "import" gives of a file is its content. Its shapes come with const part = require("./part.stl").';
+/** `import` gives a file's content, and so does `require` of a file that the library can't read, such as STEP. */
+export const fileAdvice =
+  'For the shapes in an STL file, write const part = require("./part.stl").';
 
 /** Leads on from a name of the first version, and from what the library says where not all operands are shapes. */
 export function withAdvice(issue: KernelIssue): KernelIssue {
@@ -21,7 +22,7 @@ export function withAdvice(issue: KernelIssue): KernelIssue {
 
 function adviceOn(message: string): string | undefined {
   if (/^only \w+ of the (?:same )?types? are supported$/.test(message)) {
-    return `All have to be solids, or all outlines. ${importAdvice}`;
+    return `All have to be solids, or all outlines. ${fileAdvice}`;
   }
   const [, name = ''] = /^(\w+) is not defined$/.exec(message) ?? [];
   if (!firstVersion.has(name)) return undefined;

@@ -1,6 +1,6 @@
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
 import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
-import { importAdvice } from './advice.ts';
+import { fileAdvice } from './advice.ts';
 import { shapeTypeOf, type Modeling, type Shape } from './modeling.ts';
 
 /** What an evaluation leaves for renders and exports. */
@@ -34,7 +34,7 @@ export function normalizeJscadParts(returned: unknown, modeling: Modeling): Jsca
   const usedNames: UsedNames = new Map();
   const candidates = flatten(returned).map(toCandidate);
   if (candidates.some(({ shape }) => shape instanceof Uint8Array)) {
-    throw new TypeError(`The model returned a file in place of its shapes. ${importAdvice}`);
+    throw new TypeError(`The model returned a file in place of its shapes. ${fileAdvice}`);
   }
   return candidates.filter(hasShape(modeling)).map(({ shape, sourceName }, index) => {
     const name = resolveShapeName({ index, name: sourceName, source: 'authored' });
