@@ -85,7 +85,13 @@ export { areaOf } from './mending/fill-holes.ts';
 export { mendSurface } from './mending/mend-surface.ts';
 export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';
-export { measureSurface, separateCorners, sizeOf, type Surface } from './mending/surface.ts';
+export {
+  measureSurface,
+  separateCorners,
+  sizeOf,
+  type ExactSurface,
+  type Surface,
+} from './mending/surface.ts';
 export { findOpposites, turnFacesAlike } from './mending/turned-faces.ts';
 export { partWrittenBodies } from './mending/written-bodies.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';

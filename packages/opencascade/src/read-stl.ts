@@ -10,6 +10,7 @@ import {
   surfaceOf,
   weldCorners,
   writeStlCorners,
+  type ExactSurface,
   type Surface,
 } from '@zorlen/gltf';
 import type { TopoDS_Shape, TopoDS_Shell } from 'replicad-opencascadejs';
@@ -28,7 +29,7 @@ const MOST_SEWN = 20_000; // sewing took 57 s for a lamp's foot of 59,000 triang
 export function readStl(
   oc: OpenCascadeInstance,
   bytes: Uint8Array,
-  joinBodies: (surface: Surface) => Surface | undefined,
+  joinBodies: (surface: Surface) => ExactSurface | undefined,
   tellOfHoles?: () => void,
 ): TopoDS_Shape {
   const file = plainStl(bytes);
@@ -43,8 +44,15 @@ export function readStl(
     return makeSolid(oc, isLarge ? surface : undefined, isMended ? writeSurface(surface) : file);
   }
   using scope = new DisposableStack();
-  const solids = solidsOf(joined).map((one) => scope.use(makeSolid(oc, one, writeSurface(one))));
+  const solids = solidsOf(withoutNoise(joined)).map((one) =>
+    scope.use(makeSolid(oc, one, writeSurface(one))),
+  );
   return putTogether(oc, solids).shape;
+}
+
+/** Turned bodies lose a millionth of a millimetre when they are joined, and OpenCascade cuts wrongly so close to a corner. */
+function withoutNoise({ positions, triangles }: ExactSurface): Surface {
+  return { positions: Float32Array.from(positions, (at) => Math.round(at * 1e6) / 1e6), triangles };
 }
 
 function writeSurface(surface: Surface): Uint8Array {

@@ -9,6 +9,11 @@ export interface Surface {
   readonly triangles: Uint32Array;
 }
 
+/** A surface whose corners have all the digits that were calculated, not only those that files keep. */
+export interface ExactSurface extends Omit<Surface, 'positions'> {
+  readonly positions: Float64Array;
+}
+
 /** Three corners for each triangle, one after the other. */
 export function separateCorners({ positions, triangles }: Surface): Float32Array {
   const corners = new Float32Array(triangles.length * 3);

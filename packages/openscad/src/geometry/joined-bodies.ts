@@ -1,13 +1,14 @@
 import {
-  bodiesOf,
   computeNormal,
   doBodiesMeet,
   doBoxesMeet,
   findOpposites,
+  type ExactSurface,
   type Surface,
   type Vector,
 } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
+import { bodiesOf } from './bodies.ts';
 import {
   abandonGeometryKernel,
   loadGeometryKernel,
@@ -19,27 +20,40 @@ import { createFileMesh, joinedTriangles, normalOf, OpenMeshError } from './mesh
 import { settleBodies } from './settled-bodies.ts';
 
 /** Gives bodies that touch or overlap as one closed surface. Undefined where none do, or where faces are missing. */
-export type JoinBodies = (surface: Surface) => Surface | undefined;
+export type JoinBodies = (surface: Surface) => ExactSurface | undefined;
 
 /** For other kernels. After a failure the library starts anew, so ask for this before each use. */
 export async function loadBodyJoiner(): Promise<JoinBodies> {
   const kernel = await loadGeometryKernel();
   return (surface) => {
-    const bodies = bodiesOf(surface);
-    const areAlike = bodies.every(({ volume }) => volume > 0 === bodies[0]!.volume > 0);
-    if (areAlike && !doBodiesMeet(bodies) && findOpposites(surface.triangles)) return undefined;
     try {
-      const joined = workUpright(createFileMesh(kernel, surface), (upright) =>
+      const written = createFileMesh(kernel, surface);
+      const bodies = bodiesOf(written.getMesh()); // in the surface, those with a corner in common are one
+      const areAlike = bodies.every(({ volume }) => volume > 0 === bodies[0]!.volume > 0);
+      if (areAlike && !doBodiesMeet(bodies) && findOpposites(surface.triangles)) {
+        written.delete();
+        return undefined;
+      }
+      const joined = workUpright(written, (upright) =>
         withoutSeams(settleBodies(kernel, upright, doBoxesMeet)),
       );
-      const mesh = joined.getMesh();
-      joined.delete();
-      return { positions: mesh.vertProperties, triangles: joinedTriangles(mesh) };
+      const triangles = joinedTriangles(joined.getMesh());
+      return { positions: takeCorners(joined), triangles };
     } catch (error) {
       if (!(error instanceof OpenMeshError)) abandonGeometryKernel(); // such as a full memory
       return undefined;
     }
   };
+}
+
+/**
+ * The corners in the order of the solid's mesh, but with all their digits: with the seven that it has, JSCAD cuts some
+ * turned bodies wrongly. Takes the solid over.
+ */
+function takeCorners(solid: Manifold): Float64Array {
+  let corners = new Float64Array();
+  moveCorners(solid, (coordinates) => (corners = coordinates.slice())).delete();
+  return corners;
 }
 
 /**

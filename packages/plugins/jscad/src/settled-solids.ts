@@ -6,6 +6,7 @@ import {
   mendTriangles,
   separateCorners,
   weldCorners,
+  type ExactSurface,
   type Surface,
 } from '@zorlen/gltf';
 import type { JoinBodies } from '@zorlen/openscad/joined-bodies';
@@ -32,9 +33,10 @@ export function settleSolids(
   });
   const settle = (group: readonly Part[]): Solid[] => {
     const surface = surfaceOf(group);
-    const joined = joinBodies(surface);
     const { shape, isSound } = group[0]!;
-    if (joined && isJoined(joined, group)) return [solidOf(modeling, shape, joined)];
+    const joined = joinBodies(surface);
+    const whole = joined && solidOf(modeling, shape, joined);
+    if (whole && isJoined(modeling, whole, group)) return [whole];
     if (group.length > 1) return group.flatMap((part) => settle([part]));
     if (!isSound) return [solidOf(modeling, shape, surface)];
     return [measureSurface(surface).volume < 0 ? geom3.invert(shape) : shape];
@@ -78,9 +80,10 @@ function surfaceOf(parts: readonly Part[]): Surface {
 const SAME = 1e-6; // the share by which sums may differ
 
 /** Whether the whole is less than its parts. It isn't where one of them only stands between others. */
-function isJoined(whole: Surface, parts: readonly Part[]): boolean {
+function isJoined({ measurements }: Modeling, whole: Solid, parts: readonly Part[]): boolean {
   if (parts.length === 1) return true;
-  const joined = measureSurface(whole);
+  const { measureArea, measureVolume } = measurements;
+  const joined = { area: measureArea(whole), volume: measureVolume(whole) };
   const apart = parts.map((part) => measureSurface(surfaceOf([part])));
   return (['area', 'volume'] as const).some((size) => {
     const sum = apart.reduce((total, one) => total + Math.abs(one[size]), 0);
@@ -88,11 +91,15 @@ function isJoined(whole: Surface, parts: readonly Part[]): boolean {
   });
 }
 
-function solidOf({ geometries }: Modeling, shape: Solid, surface: Surface): Solid {
-  const corners = separateCorners(surface);
-  const faces = Array.from({ length: corners.length / 9 }, (_, face) => {
-    const at = (corner: number) => [...corners.subarray(face * 9 + corner, face * 9 + corner + 3)];
-    return geometries.poly3.create([at(0), at(3), at(6)] as [number, number, number][]);
+function solidOf(
+  { geometries }: Modeling,
+  shape: Solid,
+  { positions, triangles }: Surface | ExactSurface,
+): Solid {
+  const faces = Array.from({ length: triangles.length / 3 }, (_, face) => {
+    const corners = [...triangles.subarray(face * 3, face * 3 + 3)];
+    const points = corners.map((at) => [...positions.subarray(at * 3, at * 3 + 3)]);
+    return geometries.poly3.create(points as [number, number, number][]);
   });
   // Where corners around a hole lie in line, some of the triangles that close it are mere lines.
   const polygons = faces.filter((face) => geometries.poly3.measureArea(face) > 0);
