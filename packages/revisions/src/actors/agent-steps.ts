@@ -9,7 +9,7 @@ import type { RevisionPort } from '../contract/port.ts';
 import { ImmutableRevisionTree, type RevisionFile } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { changesBetween, isSameItem, sameContent } from '../merge/compare.ts';
-import { withContentsAt } from '../merge/deferred.ts';
+import { readDeferred, withContentsAt } from '../merge/deferred.ts';
 import { withEditApart } from '../merge/edit-apart.ts';
 import { decodeText } from '../merge/text.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
@@ -29,7 +29,7 @@ import {
   withMove,
   type PersonsEdit,
 } from './persons-edits.ts';
-import { filesOf, withoutPutAway, type PutAwayOptions, type Timed } from './put-away-edits.ts';
+import { withoutPutAway, type PutAwayOptions, type Timed } from './put-away-edits.ts';
 import { withText } from './typed-edits.ts';
 
 export interface AgentStepsOptions {
@@ -139,7 +139,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
   };
 
   const leftBy = async (checkoutId: string, work: Work): Promise<ImmutableRevisionTree> =>
-    (work.left ??= await filesOf(port, (await placeOf(port, checkoutId)).baseRevisionId));
+    (work.left ??= await readDeferred(port, (await placeOf(port, checkoutId)).baseRevisionId));
 
   const begin = (checkoutId: string, work: Work, save: SaveBeside, step?: FileStep) =>
     inOrder(checkoutId, async () => {
@@ -295,7 +295,7 @@ export function createAgentSteps(options: AgentStepsOptions) {
       if (!work) return undefined;
       const known = await editsIn(options, files, before, work.typed);
       const typed = await withoutPutAway(options, files, known);
-      const saved = await filesOf(port, head);
+      const saved = await readDeferred(port, head);
       let tree = saved;
       for (const edit of typed) tree = await withEdit(options, tree, edit, files);
       if (seen) {

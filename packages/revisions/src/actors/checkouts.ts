@@ -6,6 +6,7 @@ import type { CheckoutPlace, RevisionPort, RevisionRename } from '../contract/po
 import type { ImmutableRevisionTree } from '../contract/tree.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
+import { readDeferred } from '../merge/deferred.ts';
 import type { Captures } from '../saving/captures.ts';
 import type { Comparisons } from '../saving/comparisons.ts';
 import { placeOf, rootOf } from '../saving/places.ts';
@@ -23,7 +24,6 @@ import type { Leases } from './leases.ts';
 import type { Operations } from './operations.ts';
 import type { PersonsEdit } from './persons-edits.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
-import { filesOf } from './put-away-edits.ts';
 import type { Replacements } from './replacements.ts';
 import { rowOnLine } from './rows.ts';
 import { pathsOfOthers } from './shared-files.ts';
@@ -70,7 +70,7 @@ export interface CheckoutEffectsOptions {
 
 /** The files as they are to be saved, with what was known when they were looked at. */
 interface PreparedCut extends Recordable {
-  readonly headMark: string;
+  readonly gitMark: string;
   readonly edits: PersonsEdits;
   readonly seen: SeenSteps | undefined;
 }
@@ -78,7 +78,7 @@ interface PreparedCut extends Recordable {
 interface WrittenCut {
   readonly revisionId: string;
   /** The checkout's, from before the files were read. */
-  readonly headMark: string;
+  readonly gitMark: string;
   readonly seen: SeenSteps | undefined;
   /** The files from which later edits are told. */
   readonly recorded: ImmutableRevisionTree;
@@ -115,7 +115,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   const ended = new Set<string>();
 
   /** Changes when Git has taken the files to another branch, into a stash or out of one. */
-  const markOf = async (place: CheckoutPlace) =>
+  const gitMarkOf = async (place: CheckoutPlace) =>
     `${await port.headMark(rootOf(place))} ${await port.readRef('refs/stash')}`;
 
   /**
@@ -123,11 +123,11 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
    * writes the index, which frees its lock, and tells last which branch they belong to. So that is asked for last here, too.
    */
   const standAt = async (known: CheckoutPlace) => {
-    const headMark = await markOf(known);
+    const gitMark = await gitMarkOf(known);
     const indexMark = await port.indexMark(rootOf(known));
     const replacementMark = await replacements.mark(known.id);
     const place = await placeOf(port, known.id);
-    return { headMark, indexMark, replacementMark, place, moves: agentSteps.countMoves(known.id) };
+    return { gitMark, indexMark, replacementMark, place, moves: agentSteps.countMoves(known.id) };
   };
 
   /** The files, and the branch that they belong to. Never while somebody replaces them. */
@@ -137,7 +137,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       await options.treeWrites.repair(fence, known);
       let stand = await standAt(known);
       for (let reads = 1; ; reads += 1) {
-        const { place, headMark } = stand;
+        const { place, gitMark } = stand;
         const paths = reads === 1 ? changedPaths : undefined;
         const tree = await options.captures.capture(place, paths, signal);
         const waitFor = await operationAt(place);
@@ -146,7 +146,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         if (!waitFor && reads <= READS_AGAIN && !isDeepStrictEqual(stand, before)) continue;
         options.comparisons.keepSoon(checkoutId);
         const { branch, baseRevisionId: revisionId } = place;
-        return { tree, place: { branch, revisionId }, waitFor, headMark };
+        return { tree, place: { branch, revisionId }, waitFor, gitMark };
       }
     });
 
@@ -260,7 +260,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       return retryWithAllRead(request, async (wanted) => {
         const edits = agentSteps.editsBefore(checkoutId);
         const steps = agentSteps.seen(checkoutId);
-        const { tree, place, waitFor, headMark } = await capture(wanted, signal);
+        const { tree, place, waitFor, gitMark } = await capture(wanted, signal);
         const seen = steps && isStill(steps) ? steps : undefined;
         if (waitFor) return { treeId: '', cutId: '', waitFor };
         const adopted = await options.adoption.adopt(checkoutId, tree);
@@ -269,7 +269,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
         if (place.revisionId === undefined && tree.size === 0) {
           return { treeId, cutId: '', nothingToSave: true, place };
         }
-        const cutId = cuts.put(checkoutId, { ...recordable, headMark, edits, seen });
+        const cutId = cuts.put(checkoutId, { ...recordable, gitMark, edits, seen });
         if (!agentSteps.hasTyped(checkoutId)) return { treeId, cutId, place };
         const hasTyped = (await leaseOn(checkoutId)) !== undefined;
         if (!hasTyped) await agentSteps.forgetTyped(checkoutId);
@@ -278,8 +278,8 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }, signal) {
-      const { tree, attributesOnDisk, recorded, headMark, edits, seen } = cuts.take(cutId);
-      const known = { headMark, seen, recorded };
+      const { tree, attributesOnDisk, recorded, gitMark, edits, seen } = cuts.take(cutId);
+      const known = { gitMark, seen, recorded };
       const lease = cut.turn ? undefined : await leaseOn(checkoutId);
       const isBesideAgent = lease !== undefined || cut.turn?.turnCut === 'result';
       const part = isBesideAgent
@@ -328,7 +328,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           checkoutId,
           cut.turn,
           recorded,
-          async () => part?.tree ?? filesOf(port, parents[0]),
+          async () => part?.tree ?? readDeferred(port, parents[0]),
           async () => (head ? port.renames({ from: head.id, to: commitId }) : []),
         ));
       if (!part && !own) {
@@ -371,11 +371,11 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const latest = written.get(checkoutId);
       written.delete(checkoutId);
       const cut = latest?.revisionId === revisionId ? latest : undefined;
-      /** The person's own Git may have taken the folder to another branch, to which the files belonged already. */
+      /** The person's own Git may have taken the folder to another branch, to which the files belonged already, or stashed them. */
       const isElsewhere = async () => {
         const place = await placeOf(port, checkoutId);
-        const headMark = await markOf(place);
-        return place.branch !== branch || (cut !== undefined && cut.headMark !== headMark);
+        const gitMark = await gitMarkOf(place);
+        return place.branch !== branch || (cut !== undefined && cut.gitMark !== gitMark);
       };
       if (await isElsewhere()) return { status: 'conflicted' };
       const update = { name: branch, expectedHead, head: revisionId };

@@ -2,7 +2,8 @@
 // these. If a revision had it meanwhile, Git would take it for deleted from the folder, and keep it so.
 
 import type { RevisionPort } from '../contract/port.ts';
-import { ImmutableRevisionTree, type TreeItem } from '../contract/tree.ts';
+import type { ImmutableRevisionTree } from '../contract/tree.ts';
+import { readDeferred } from '../merge/deferred.ts';
 import { hasAny, isTyped, meet, standsIn, type PersonsEdit } from './persons-edits.ts';
 import type { TypedEdit, TypedOptions } from './typed-edits.ts';
 
@@ -61,25 +62,9 @@ async function filesPutAwayIn(
   port: PutAwayOptions['port'],
   revisionId: string,
 ): Promise<ImmutableRevisionTree> {
-  const files = await filesOf(port, revisionId);
+  const files = await readDeferred(port, revisionId);
   const newFiles = (await port.readRevision(revisionId))?.parents[2];
   if (newFiles === undefined) return files;
-  const added = await filesOf(port, newFiles);
+  const added = await readDeferred(port, newFiles);
   return files.with(new Map(Array.from(added.entries(), ({ path }) => [path, added.item(path)])));
 }
-
-/** The files of the revision. All of their bytes stay in the store. */
-export async function filesOf(
-  port: Pick<RevisionPort, 'listTree' | 'readTree'>,
-  revisionId: string | undefined,
-): Promise<ImmutableRevisionTree> {
-  if (revisionId === undefined) return new ImmutableRevisionTree();
-  const files = await port.listTree(revisionId);
-  const others = await port.readTree(revisionId, { files: false });
-  const items = files.map(({ path, mode, oid, size }) => {
-    return [path, { content: nothing, mode, deferred: { oid, size } }] as const;
-  });
-  return (others ?? new ImmutableRevisionTree()).with(new Map<string, TreeItem>(items));
-}
-
-const nothing = new Uint8Array();

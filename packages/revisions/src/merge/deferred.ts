@@ -6,8 +6,8 @@ import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort, TreeListingEntry } from '../contract/port.ts';
 import {
+  ImmutableRevisionTree,
   type DeferredContent,
-  type ImmutableRevisionTree,
   type RevisionFile,
   type TreeItem,
 } from '../contract/tree.ts';
@@ -29,16 +29,26 @@ export async function readPartly(
   if (bytes <= maximumHeldBytes) {
     return port.readTree(revisionId, { ...(paths && { paths }), largeObjects: 'local' });
   }
-  const deferred = new Map(
-    files.filter(isDeferrable).map(({ path, mode, oid, size }) => {
-      const file = { content: nothing, mode, deferred: { oid, size } };
-      return [path, Object.freeze<RevisionFile>(file)];
-    }),
-  );
+  const deferred = new Map(files.filter(isDeferrable).map(deferredFile));
   const others = paths ? undefined : await port.readTree(revisionId, { files: false });
   const held = (paths ?? files.map(({ path }) => path)).filter((path) => !deferred.has(path));
   const tree = await port.readTree(revisionId, { paths: held, largeObjects: 'local' });
   return tree?.with(new Map<string, TreeItem>([...(others?.others() ?? []), ...deferred]));
+}
+
+/** A revision whose files are all deferred. */
+export async function readDeferred(
+  port: Pick<RevisionPort, 'listTree' | 'readTree'>,
+  revisionId: string | undefined,
+): Promise<ImmutableRevisionTree> {
+  if (revisionId === undefined) return new ImmutableRevisionTree();
+  const files = await port.listTree(revisionId);
+  const others = await port.readTree(revisionId, { files: false });
+  return (others ?? new ImmutableRevisionTree()).with(new Map(files.map(deferredFile)));
+}
+
+function deferredFile({ path, mode, oid, size }: TreeListingEntry): [string, RevisionFile] {
+  return [path, Object.freeze({ content: nothing, mode, deferred: { oid, size } })];
 }
 
 const nothing = new Uint8Array();
