@@ -18,7 +18,7 @@ export const geometryCache = defineMiddlewareV2({
     const { buildCodec: codec } = await import('./geometry-cache-codec.ts');
     const findOrBuild = (issueText: string) =>
       compute.evaluate({
-        action: { ...buildActionOf(input, dependencyHash, codec), environment: issueText },
+        action: buildActionOf(input, dependencyHash, issueText, codec),
         codec,
         policy: 'best-effort',
         signal,
@@ -49,6 +49,7 @@ function issueTextOf({ issues }: GeometryResult, dependencies: readonly Dependen
 function buildActionOf(
   input: KernelEvaluateRequest,
   dependencyHash: string,
+  issueText: string,
   { id, version }: CanonicalAction['codec'],
 ): CanonicalAction {
   return {
@@ -58,7 +59,7 @@ function buildActionOf(
     operation: 'build',
     inputs: [{ kind: 'content', role: 'dependencies', digest: `sha256:${dependencyHash}` }],
     arguments: input as unknown as JsonObject,
-    environment: null,
+    environment: issueText,
     codec: { id, version },
   };
 }
