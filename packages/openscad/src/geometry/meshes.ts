@@ -1,4 +1,10 @@
-import { partWrittenBodies, turnFacesAlike, weldTriangles, withoutBacks } from '@zorlen/gltf';
+import {
+  partAtEdges,
+  partWrittenBodies,
+  turnFacesAlike,
+  weldTriangles,
+  withoutBacks,
+} from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { findCorners } from './find-corners.ts';
 import {
@@ -79,7 +85,8 @@ const LOST = 1e-4; // the share of the volume by which joining corners may chang
 
 /**
  * Bodies that touch, such as the layers of a circuit board, have edges in common. There the library may join the faces of
- * one with those of another, and lose most of both. Each is made by itself then, if the file has one after the other.
+ * one with those of another, and lose most of both. Each is made by itself then, if the file has one after the other. The
+ * same happens within a body where two holes meet in an edge.
  */
 function joinTouchingBodies(
   kernel: GeometryKernel,
@@ -94,16 +101,18 @@ function joinTouchingBodies(
   const { positions: points, corners } = weldTriangles([{ positions, indices: triangles }]);
   const bodies = partWrittenBodies({ positions: points, triangles: corners }) ?? [];
   const hasSheets = bodies.some((body) => body.triangles.length < 4 * 3); // a triangle and its back, say
-  if (bodies.length < 2 || hasSheets) return undefined;
+  if (bodies.length === 0 || hasSheets) return undefined;
   const solids: Manifold[] = [];
   const hollows: Manifold[] = [];
   try {
     for (const body of bodies) {
       const isHollow = volumeOf(body.positions, body.triangles) * written <= 0;
-      (isHollow ? hollows : solids).push(createTriangleMesh(kernel, body));
+      const outward = turnOutward(body);
+      const solid = createTriangleMesh(kernel, partAtEdges(outward) ?? outward);
+      (isHollow ? hollows : solids).push(solid);
     }
     const joined = kernel.Manifold.union(solids);
-    if (hollows.length === 0) return joined;
+    if (hollows.length === 0 && !joined.isEmpty()) return joined;
     const hollowed = kernel.Manifold.difference([joined, ...hollows]);
     joined.delete();
     if (isExpected(hollowed.volume())) return hollowed;
@@ -124,11 +133,8 @@ export function createTriangleMesh(
 ): Manifold {
   const { Manifold, Mesh } = kernel;
   if (triangles.length === 0) throw new OpenMeshError('Its faces enclose nothing.');
-  const mesh = new Mesh({
-    numProp: 3,
-    vertProperties: positions,
-    triVerts: volumeOf(positions, triangles) >= 0 ? triangles : triangles.toReversed(),
-  });
+  const { triangles: triVerts } = turnOutward({ positions, triangles });
+  const mesh = new Mesh({ numProp: 3, vertProperties: positions, triVerts });
   for (const isJoined of [false, true]) {
     if (isJoined) mesh.merge(); // takes long, and most meshes don't need it
     let solid: Manifold;
@@ -149,6 +155,11 @@ export function createTriangleMesh(
   const mended = turnFacesAlike(joined) ?? fillTinyHoles(joined);
   if (mended) return createTriangleMesh(kernel, mended);
   throw new OpenMeshError(leavesGaps, joined);
+}
+
+function turnOutward({ positions, triangles }: TriangleMesh): TriangleMesh {
+  const isOutward = volumeOf(positions, triangles) >= 0;
+  return { positions, triangles: isOutward ? triangles : triangles.toReversed() };
 }
 
 /** The triangles with one corner in place of those that the library found to be one. */
