@@ -11,6 +11,7 @@ import {
 import {
   createDockview,
   type DockviewApi,
+  type DockviewGroupPanel,
   type IContentRenderer,
   type IDockviewPanel,
   type ITabRenderer,
@@ -152,6 +153,7 @@ export class Dock {
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
     const focused = document.activeElement;
     this.#api.fromJSON(state, { reuseExistingPanels: true });
+    for (const group of this.#api.groups) noteFrontAsUsed(group);
     const panel = worked && this.#api.getPanel(tabKey(worked));
     if (panel?.api.isVisible) panel.api.setActive();
     if (focused instanceof HTMLElement) focused.focus(); // it may have moved with its tab
@@ -387,6 +389,13 @@ export class Dock {
 
 function tabsOf(layout: LayoutNode): LayoutTab[] {
   return tabGroupsOf(layout).flatMap(({ tabs }) => tabs);
+}
+
+/** A tab that is closed gives way to the one used before it, which the library takes to be the last of an arrangement. */
+function noteFrontAsUsed({ model, panels, activePanel }: DockviewGroupPanel): void {
+  const last = panels.at(-1);
+  if (!last || !activePanel || last === activePanel) return;
+  for (const panel of [last, activePanel]) model.openPanel(panel, { skipSetGroupActive: true });
 }
 
 /** A bar gets narrower with its window, and also when the list of the tabs that it hides appears beside it. */

@@ -394,6 +394,18 @@ test('a view that is closed leaves the parameters to one that is seen, not to on
   await parametersAreOf('oak.scad');
 });
 
+test('a tab that is closed gives way to the one that it hid, also where an agent has put the tabs', async () => {
+  const { app, folder } = await openOtherProject();
+  for (const name of ['elm', 'oak', 'pine'])
+    writeFileSync(join(folder, `${name}.scad`), 'cube(9);');
+  arrangeViews(folder, [{ path: 'oak.scad' }, { path: 'elm.scad' }]);
+  await app.until(`${tabs}.includes('View of elm.scad') && ${seenViews} === 'oak'`);
+  await chooseFrom(app, '#files [title="pine.scad"]', 'Open in another view');
+  await app.until(`${seenViews} === 'pine'`);
+  await app.click('[role=tab][aria-label="View of pine.scad"] .close');
+  await app.until(`${seenViews} === 'oak'`);
+});
+
 test('views that are split off one by one get the same room', async () => {
   const { app, folder } = await openOtherProject();
   const paths = ['ash.scad', 'elm.scad', 'fir.scad', 'oak.scad', 'yew.scad'];
