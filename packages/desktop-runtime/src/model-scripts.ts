@@ -8,10 +8,17 @@ const scadDefinitions = new Set(['assignment', 'functionDefinition', 'module', '
  */
 export function makesShapes(source: string): boolean | undefined {
   try {
-    return parseSource(source, 0).some(({ kind }) => !scadDefinitions.has(kind));
+    return parseSource(source, 0).some(
+      (statement) => !scadDefinitions.has(statement.kind) && !isCheck(statement),
+    );
   } catch {
     return undefined;
   }
+}
+
+/** Such as `assert(wall > 1);`, which files of sizes have, too. What `echo` says is to be seen. */
+function isCheck(statement: ReturnType<typeof parseSource>[number]): boolean {
+  return statement.kind === 'instantiation' && statement.name === 'assert' && statement.isBare;
 }
 
 /** The library's manual prints its lessons without their import. */
