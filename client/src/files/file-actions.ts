@@ -90,7 +90,11 @@ export function deleteEntry(workspace: Workspace, { kind, path, name }: FileRow)
       ...(kind === 'folder' && { detail: await whatGoesWith(workspace, path) }),
       action: 'Delete',
     });
-    if (isAgreed) await apply(workspace, { op: 'delete', path, recursive: true });
+    if (!isAgreed) return;
+    // Whoever types without a pause has nothing of it in the history for up to two minutes.
+    await Promise.all(workspace.texts.below(path).map((file) => file.save()));
+    await workspace.history.keepSaved(kind === 'file' ? path : undefined);
+    await apply(workspace, { op: 'delete', path, recursive: true });
   });
 }
 

@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
@@ -84,6 +84,30 @@ test('a file that was deleted is found by its name, and comes back alone', async
   await app.press('[role=menu]', 'Close this project'); // nothing can be undone in the next one
   await app.until(`${notice} === ''`);
   await app.click(`#files [title="${folder}"]`);
+});
+
+test('what was written right before a deletion comes back with its file or folder', async () => {
+  const { app, folder } = await openProject();
+  for (const [entry, path] of [
+    ['note.txt', 'note.txt'],
+    ['parts', 'parts/size.txt'],
+  ] as const) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), 'first');
+    await expect.poll(() => gitIn(folder)('ls-files'), rarely).toContain(path);
+    await app.until(`document.querySelector('#files [title="${entry}"]') !== null`);
+    writeFileSync(join(folder, path), 'last');
+    await app.inPage(`document.querySelector('#files [title="${entry}"]')
+      .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
+    await app.press('[role=menu]', 'Delete …');
+    await app.press('dialog', 'Delete');
+    await expect.poll(() => existsSync(join(folder, path))).toBe(false);
+
+    await app.click('#saved-state');
+    await app.press('#history header', `Undo: ${basename(path)} (deleted)`);
+    await expect.poll(() => existsSync(join(folder, path)), rarely).toBe(true);
+    expect(readFileSync(join(folder, path), 'utf8')).toBe('last');
+  }
 });
 
 test('a point that changed several scripts tells whose picture it has, and shows the one that is chosen', async () => {

@@ -110,8 +110,11 @@ export class ProjectHistory {
     if (answer.status === 'failed') this.#problem.value = answer.reason;
   }
 
-  /** Saves what others have written into a file that is about to be replaced, as far as that can be done soon. */
-  async keepSaved(path: string): Promise<void> {
+  /**
+   * Saves what is about to be replaced or deleted, as far as that can be done soon. Of the file at the path, it also saves what
+   * an agent has written that still works.
+   */
+  async keepSaved(path?: string): Promise<void> {
     const saved = this.ask({ type: 'save', path }).catch(() => undefined);
     await Promise.race([saved, after(KEEP_MILLISECONDS, undefined)]);
   }
