@@ -9,7 +9,7 @@ import type { Body, LineGroup, Scene, Surfaces } from './scene.ts';
 
 /** Cuts the scene open, and closes each body where it was cut. */
 export function cutScene(scene: Scene, sections: readonly Plane[]): Scene {
-  const tolerance = boundsDiagonal(scene.bounds) * 1e-6; // positions are no more exact
+  const tolerance = boundsDiagonal(scene.bounds) * 1e-5; // JSCAD gives positions no more exactly
   const planes = sections
     .map(({ point, normal }) => ({ point, normal: unitVector(normal, 'section.normal') }))
     // Of two planes in one place, each would cut off the faces of the other.

@@ -336,17 +336,13 @@ test('a section shows solid parts as solid and hollow ones as hollow', async () 
       )
     ).row(50),
   ).toBe('.b.');
-  expect(
-    (
-      await take(
-        [core, hollow],
-        cut([
-          [0, 0.5, 0],
-          [0, 1, 0],
-        ]),
-      )
-    ).row(50),
-  ).toBe('.r.');
+  for (const place of [0.5, 0.49997]) {
+    const beside = cut([
+      [0, place, 0],
+      [0, 1, 0],
+    ]);
+    expect((await take([core, hollow], beside)).row(50)).toBe('.r.');
+  }
 });
 
 test('several planes leave what lies on the kept side of each', async () => {
