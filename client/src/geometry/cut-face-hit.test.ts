@@ -1,7 +1,17 @@
-import { BoxGeometry, Group, Mesh, MeshBasicMaterial, Plane, Raycaster, Vector3 } from 'three';
+import {
+  BoxGeometry,
+  Group,
+  Mesh,
+  MeshBasicMaterial,
+  PerspectiveCamera,
+  Plane,
+  Raycaster,
+  Vector3,
+} from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { expect, test } from 'vitest';
 import { hitCutFace } from './cut-face-hit.ts';
+import { hitTest, type HitTestOptions } from './hit-test.ts';
 
 test.each([
   ['the wall', 9, 5],
@@ -19,7 +29,7 @@ test.each([
   const raycaster = new Raycaster(new Vector3(x, -5, 0), new Vector3(0, 1, 0));
   const half = new Plane(new Vector3(0, 1, 0), 0); // takes away what lies before it
   for (const shown of [[box], surfaces]) {
-    expect(hitCutFace(raycaster, shown, [[half]])?.distance).toBe(distance);
+    expect(hitCutFace(raycaster, shown, [[half]], 1e-4)?.distance).toBe(distance);
   }
 });
 
@@ -39,7 +49,7 @@ test.each([
   const half = new Plane(new Vector3(0, 1, 0), 0);
   const distanceAt = (x: number) => {
     const raycaster = new Raycaster(new Vector3(x, -5, 1), new Vector3(0, 1, 0));
-    return hitCutFace(raycaster, [new Mesh(box)], [[half]])?.distance;
+    return hitCutFace(raycaster, [new Mesh(box)], [[half]], 1e-4)?.distance;
   };
   expect([distanceAt(3), distanceAt(11)]).toEqual([5, undefined]);
 });
@@ -50,12 +60,30 @@ test('a cut opens the material of a box whose corners are a hair apart', () => {
   for (let at = 0; at < places.count; at += 2) places.setX(at, places.getX(at) + 0.0005);
   const half = new Plane(new Vector3(0, 1, 0), 0);
   const raycaster = new Raycaster(new Vector3(3, -5, 1), new Vector3(0, 1, 0));
-  expect(hitCutFace(raycaster, [new Mesh(box)], [[half]])?.distance).toBe(5);
+  expect(hitCutFace(raycaster, [new Mesh(box)], [[half]], 1e-4)?.distance).toBe(5);
 });
 
-test.each([-1e-7, 0, 1e-7])('a cut opens what lies behind a face in its plane (%d)', (rounding) => {
-  const raycaster = new Raycaster(new Vector3(3, -15, 1), new Vector3(0, 1, 0));
-  const plane = new Plane(new Vector3(0, 1, 0), 10 + rounding);
-  const box = new Mesh(new BoxGeometry(20, 20, 20));
-  expect(hitCutFace(raycaster, [box], [[plane]])?.distance).toBeCloseTo(5);
-});
+test.each([-5e-5, 0, 5e-5])(
+  'where a cut takes a part away from another one, the pointer meets only that one (%d)',
+  (rounding) => {
+    const model = new Group();
+    const boxAt = (y: number) => new Mesh(new BoxGeometry(20, 20, 20).translate(0, y, 0));
+    const [gone, left] = [boxAt(-10), boxAt(10)];
+    model.add(gone, left);
+    const camera = new PerspectiveCamera();
+    camera.position.set(3, -50, 2);
+    camera.lookAt(3, 0, 2);
+    camera.updateMatrixWorld();
+    const { hits, cutFace } = hitTest({ offsetX: 50, offsetY: 50 }, {
+      canvas: { clientWidth: 100, clientHeight: 100 },
+      orbit: { camera, pose: { verticalSpan: 40 } },
+      model,
+      cuts: [[new Plane(new Vector3(0, 1, 0), rounding)]],
+      depth: 1e-4,
+      sectionLines: [],
+    } as unknown as HitTestOptions);
+    expect(hits.filter(({ object }) => object === gone)).toEqual([]);
+    expect(cutFace?.object).toBe(left);
+    expect(cutFace?.distance).toBeCloseTo(50);
+  },
+);

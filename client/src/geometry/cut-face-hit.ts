@@ -22,11 +22,15 @@ export interface CutFaceHit {
   readonly object: Mesh;
 }
 
-/** The drawn planes are larger than what they close, so the material is found as the graphics card finds it: by counting. */
+/**
+ * The drawn planes are larger than what they close, so the material is found as the graphics card finds it: by counting, and
+ * by that depth behind the planes.
+ */
 export function hitCutFace(
   raycaster: Raycaster,
   surfaces: readonly Mesh[],
   cuts: readonly Cut[],
+  depth: number,
 ): CutFaceHit | undefined {
   const { ray } = raycaster;
   const faces = cuts
@@ -35,17 +39,19 @@ export function hitCutFace(
       if (ray.direction.dot(plane.normal) <= 0) return []; // it is seen from what was taken away
       const point = ray.intersectPlane(plane, new Vector3());
       if (!point || isCutAway(point, others)) return [];
-      return [{ plane, point, distance: ray.origin.distanceTo(point) }];
+      const distance = ray.origin.distanceTo(point);
+      const counted = distance + depth / ray.direction.dot(plane.normal);
+      return [{ hit: { plane, point, distance }, counted }];
     })
-    .toSorted((one, other) => one.distance - other.distance);
+    .toSorted((one, other) => one.hit.distance - other.hit.distance);
   if (faces.length === 0) return undefined;
   const crossings = closedSolidsOf(surfaces).map((solid) => ({
     object: solid[0]!,
     all: solid.flatMap((surface) => crossingsOf(surface, raycaster)),
   }));
-  for (const face of faces) {
-    const opened = crossings.find(({ all }) => isWithin(face.distance, all));
-    if (opened) return { ...face, object: opened.object };
+  for (const { hit, counted } of faces) {
+    const opened = crossings.find(({ all }) => isWithin(counted, all));
+    if (opened) return { ...hit, object: opened.object };
   }
   return undefined;
 }
@@ -55,11 +61,9 @@ interface Crossing {
   readonly isWayOut: boolean;
 }
 
-const ON_CUT = 1e-6; // of the distance: where rounding puts a face that lies in the cut
-
 /** Whoever leaves a solid more often than they enter it behind a point begins within it. */
 function isWithin(distance: number, crossings: readonly Crossing[]): boolean {
-  const behind = crossings.filter((crossing) => crossing.distance > distance * (1 + ON_CUT));
+  const behind = crossings.filter((crossing) => crossing.distance > distance);
   return behind.reduce((depth, { isWayOut }) => depth + (isWayOut ? 1 : -1), 0) > 0;
 }
 

@@ -10,7 +10,7 @@ import {
 } from 'three';
 import type { CanvasPlace } from './clicks.ts';
 import { hitCutFace, type CutFaceHit } from './cut-face-hit.ts';
-import { isCutAway, type Cut } from './cuts.ts';
+import { deepen, isCutAway, type Cut } from './cuts.ts';
 import { JOINED_LAYER } from './join-shapes.ts';
 import type { OrbitCamera } from './orbit-camera.ts';
 import type { SectionLinesData } from './section-lines.ts';
@@ -22,6 +22,8 @@ export interface HitTestOptions {
   readonly orbit: OrbitCamera;
   readonly model: Object3D;
   readonly cuts: readonly Cut[];
+  /** How much deeper surfaces are cut than asked for. */
+  readonly depth: number;
   /** The outlines of what the cuts have opened. */
   readonly sectionLines: readonly LineSegments[];
 }
@@ -40,7 +42,7 @@ const ON_OUTLINE = 0.004; // who points beside an outline meets it farther away
 /** Gives what is under the pointer, but nothing that can't be seen. */
 export function hitTest(
   { offsetX, offsetY }: CanvasPlace,
-  { canvas, orbit, model, cuts, sectionLines }: HitTestOptions,
+  { canvas, orbit, model, cuts, depth, sectionLines }: HitTestOptions,
 ): Hits {
   const { clientWidth, clientHeight } = canvas;
   const place = new Vector2((offsetX / clientWidth) * 2 - 1, 1 - (offsetY / clientHeight) * 2);
@@ -48,15 +50,17 @@ export function hitTest(
   raycaster.layers.enable(JOINED_LAYER);
   raycaster.setFromCamera(place, orbit.camera);
   raycaster.params.Line.threshold = (orbit.pose.verticalSpan / clientHeight) * LINE_PIXELS;
-  const hits = raycaster
-    .intersectObject(model)
-    .filter(({ object, point }) => isSeen(object) && !isCutAway(point, cuts));
+  const deepCuts = deepen(cuts, depth);
+  const hits = raycaster.intersectObject(model).filter(({ object, point }) => {
+    // An edge in a cut can be measured all the same: the outline of the cut lies there.
+    return isSeen(object) && !isCutAway(point, object instanceof Mesh ? deepCuts : cuts);
+  });
   if (cuts.length === 0) return { hits, cutFace: undefined };
   const surfaces: Mesh[] = [];
   model.traverseVisible((node) => {
     if (node instanceof Mesh && isSeen(node)) surfaces.push(node);
   });
-  const cutFace = hitCutFace(raycaster, surfaces, cuts);
+  const cutFace = hitCutFace(raycaster, surfaces, cuts, depth);
   const lines = raycaster.intersectObjects([...sectionLines], false).filter(({ object, point }) => {
     const { others } = object.userData as SectionLinesData;
     return !isCutAway(point, others);

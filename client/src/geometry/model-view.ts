@@ -47,6 +47,7 @@ export class ModelView {
   #settings: ViewSettings;
   #hidden: ReadonlySet<string> = new Set();
   #cuts: readonly Cut[] = [];
+  #cutDepth = 0;
   #displacements: ReadonlyMap<string, Matrix4> = new Map();
   #caps = new Group();
   #ground = new Group();
@@ -201,7 +202,14 @@ export class ModelView {
     const model = this.#model?.pointable;
     if (!model) return { hits: [], cutFace: undefined };
     const sectionLines = this.#caps.children.filter((shape) => shape instanceof LineSegments);
-    return hitTest(place, { canvas, orbit, model, cuts: this.#cuts, sectionLines });
+    return hitTest(place, {
+      canvas,
+      orbit,
+      model,
+      cuts: this.#cuts,
+      depth: this.#cutDepth,
+      sectionLines,
+    });
   }
 
   #drawNow(): void {
@@ -234,11 +242,11 @@ export class ModelView {
         matcap: settings['display.matcap'],
       });
       const bounds = model.reach.getBoundingSphere(new Sphere());
-      const depth = CUT_DEPTH * bounds.radius;
-      const cuts = deepen(this.#cuts, depth);
+      this.#cutDepth = CUT_DEPTH * bounds.radius;
+      const cuts = deepen(this.#cuts, this.#cutDepth);
       model.cut(cuts);
       this.#caps = settings['display.surfaces']
-        ? createSectionCaps(model, cuts, { bounds, depth })
+        ? createSectionCaps(model, cuts, { bounds, depth: this.#cutDepth })
         : new Group();
       this.#ground = createGround(bounds, settings);
       this.#scene.add(this.#caps, this.#ground);
