@@ -1,6 +1,8 @@
 import {
   BoxGeometry,
+  EdgesGeometry,
   Group,
+  LineSegments,
   Mesh,
   MeshBasicMaterial,
   PerspectiveCamera,
@@ -67,23 +69,27 @@ test.each([-5e-5, 0, 5e-5])(
   'where a cut takes a part away from another one, the pointer meets only that one (%d)',
   (rounding) => {
     const model = new Group();
-    const boxAt = (y: number) => new Mesh(new BoxGeometry(20, 20, 20).translate(0, y, 0));
-    const [gone, left] = [boxAt(-10), boxAt(10)];
-    model.add(gone, left);
-    const camera = new PerspectiveCamera();
-    camera.position.set(3, -50, 2);
-    camera.lookAt(3, 0, 2);
-    camera.updateMatrixWorld();
-    const { hits, cutFace } = hitTest({ offsetX: 50, offsetY: 50 }, {
-      canvas: { clientWidth: 100, clientHeight: 100 },
-      orbit: { camera, pose: { verticalSpan: 40 } },
-      model,
-      cuts: [[new Plane(new Vector3(0, 1, 0), rounding)]],
-      depth: 1e-4,
-      sectionLines: [],
-    } as unknown as HitTestOptions);
-    expect(hits.filter(({ object }) => object === gone)).toEqual([]);
+    const gone = new Mesh(new BoxGeometry(24, 20, 24).translate(0, -10, 0));
+    const left = new Mesh(new BoxGeometry(20, 20, 20).translate(0, 10, 0));
+    model.add(gone, new LineSegments(new EdgesGeometry(gone.geometry)), left);
+    const meet = (x: number) => {
+      const camera = new PerspectiveCamera();
+      camera.position.set(x, -50, 2);
+      camera.lookAt(x, 0, 2);
+      camera.updateMatrixWorld();
+      return hitTest({ offsetX: 50, offsetY: 50 }, {
+        canvas: { clientWidth: 100, clientHeight: 100 },
+        orbit: { camera, pose: { verticalSpan: 40 } },
+        model,
+        cuts: [[new Plane(new Vector3(0, 1, 0), rounding)]],
+        depth: 1e-4,
+        sectionLines: [],
+      } as unknown as HitTestOptions);
+    };
+    const { hits, cutFace } = meet(3);
+    expect(hits).toEqual([]);
     expect(cutFace?.object).toBe(left);
     expect(cutFace?.distance).toBeCloseTo(50);
+    expect(meet(12)).toEqual({ hits: [], cutFace: undefined });
   },
 );

@@ -50,10 +50,17 @@ export function hitTest(
   raycaster.layers.enable(JOINED_LAYER);
   raycaster.setFromCamera(place, orbit.camera);
   raycaster.params.Line.threshold = (orbit.pose.verticalSpan / clientHeight) * LINE_PIXELS;
+  const outlines = raycaster
+    .intersectObjects([...sectionLines], false)
+    .filter(({ object, point }) => {
+      const { others } = object.userData as SectionLinesData;
+      return !isCutAway(point, others);
+    });
   const deepCuts = deepen(cuts, depth);
   const hits = raycaster.intersectObject(model).filter(({ object, point }) => {
-    // An edge in a cut can be measured all the same: the outline of the cut lies there.
-    return isSeen(object) && !isCutAway(point, object instanceof Mesh ? deepCuts : cuts);
+    // An edge that lies in a cut can be measured where the outline of the cut shows it.
+    const isOutlined = object instanceof Line && outlines.length > 0;
+    return isSeen(object) && !isCutAway(point, isOutlined ? cuts : deepCuts);
   });
   if (cuts.length === 0) return { hits, cutFace: undefined };
   const surfaces: Mesh[] = [];
@@ -61,16 +68,13 @@ export function hitTest(
     if (node instanceof Mesh && isSeen(node)) surfaces.push(node);
   });
   const cutFace = hitCutFace(raycaster, surfaces, cuts, depth);
-  const lines = raycaster.intersectObjects([...sectionLines], false).filter(({ object, point }) => {
-    const { others } = object.userData as SectionLinesData;
-    return !isCutAway(point, others);
-  });
   const isInFront = (slack: number) => (hit: Intersection) =>
     !cutFace || hit.distance <= cutFace.distance * (1 + slack);
   return {
-    hits: [...hits.filter(isInFront(ON_CUT_FACE)), ...lines.filter(isInFront(ON_OUTLINE))].toSorted(
-      (one, other) => one.distance - other.distance,
-    ),
+    hits: [
+      ...hits.filter(isInFront(ON_CUT_FACE)),
+      ...outlines.filter(isInFront(ON_OUTLINE)),
+    ].toSorted((one, other) => one.distance - other.distance),
     cutFace,
   };
 }
