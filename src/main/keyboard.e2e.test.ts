@@ -92,6 +92,7 @@ test('whoever has no mouse or hears the window builds a model, exports it, retur
   await goTo('Start with the files that were there');
   await press('Enter');
   await goTo('Earlier point', 'F6');
+  await until(`document.querySelector('#earlier .view')?.ariaLabel`); // a picture has no name until it is built
   await expectNoBarriers('an earlier point');
   await goTo('Return to this point');
   await press('Enter');

@@ -415,6 +415,7 @@ test('views that are split off one by one get the same room', async () => {
     folder,
     paths.map((path) => ({ path })),
   );
+  await app.until(`${tabs}.includes('View of yew.scad')`); // or an earlier arrangement would be split
   const widths = `Array.from(document.querySelectorAll('.viewer'), (view) => view.clientWidth).filter(Boolean)`;
   for (const [index, path] of paths.slice(1).entries()) {
     await chooseFrom(app, `[role=tab][aria-label="View of ${path}"]`, 'Split to the right');

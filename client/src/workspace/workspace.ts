@@ -403,12 +403,15 @@ export class Workspace {
     return usesFile(text, path, file); // it may be broken since it names the file
   }
 
-  /** Whoever takes a change back sees what became of their model, also where an earlier point hid it. */
+  /**
+   * Whoever takes a change back, or returns to an earlier point, goes on with their model, which that point would hide
+   * however they change it. Who brings back other files may want more of them.
+   */
   #showWhatIsBack(event: RevisionEvent | undefined): void {
-    const isBack =
-      event?.type === 'toast.undone' ||
-      (event?.type === 'toast.restored' && event['mode'] !== 'restore');
-    if (isBack) this.uncoverView();
+    if (event?.type !== 'toast.undone' && event?.type !== 'toast.restored') return;
+    const { value: model } = this.chosenModel;
+    const paths = (event['paths'] as readonly string[] | undefined) ?? [model];
+    if (model !== undefined && paths.includes(model)) this.uncoverView();
   }
 
   /**
