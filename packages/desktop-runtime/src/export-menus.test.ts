@@ -70,11 +70,9 @@ const kinds: Kind[] = [
   ['plate.brep', readFixture('brep/src/fixtures/plate.brep'), [50, 20, 5], 1],
 ];
 
-/** Whether a file of these models has to have their colours. The STEP files of KCL models have none. */
+/** Whether a file of these models has to have their colours. */
 const isPainted = (path: string, name: string) =>
-  path in pairs &&
-  /\.(?:3mf|obj|ply|usdz|glb|gltf|step)$/.test(name) &&
-  !(path === 'pair.kcl' && name.endsWith('.step'));
+  path in pairs && /\.(?:3mf|obj|ply|usdz|glb|gltf|step)$/.test(name);
 
 /** Panels of 120 × 60 mm with a round hole, and with a blue mark. */
 const panels = {

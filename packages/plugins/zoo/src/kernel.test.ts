@@ -176,6 +176,7 @@ test('parts have the same names and colours in a picture and in a STEP file', as
       bolt
       screw = spare |> translate(z = 50)
       housing = ${round(0, 5)} |> appearance(color = "#4682b4", opacity = 50)
+      lid = clone(housing) |> translate(z = 9) |> appearance(color = "#4682b4", opacity = 50)
       ${round(0, 20)}`,
     'flange.kcl': `${round(20, 2)} |> appearance(color = "#ff8800")`,
     'feet/main.kcl': `sole = ${round(40, 1)}\n${round(60, 3)}`,
@@ -185,7 +186,7 @@ test('parts have the same names and colours in a picture and in a STEP file', as
   const handle = await started.evaluate('main.kcl');
   const { content } = await started.render(handle, { content: { includeTopology: true } });
   const { nodes = [] } = readGlbJson(content as Uint8Array);
-  const names = ['bolt', 'screw', 'ring', 'ring 2', 'feet', 'feet 2', 'housing', 'Shape 8'];
+  const names = ['bolt', 'screw', 'ring', 'ring 2', 'feet', 'feet 2', 'housing', 'lid', 'Shape 9'];
   expect(nodes.map(({ name }) => name).toSorted()).toEqual(names.toSorted());
 
   const { files } = await started.export('step', handle);
@@ -197,11 +198,15 @@ test('parts have the same names and colours in a picture and in a STEP file', as
   expect(told.toSorted()).toEqual(
     names
       .map((name) => {
-        if (name === 'housing') return [name, '70 130 180', 0.5];
+        if (name === 'housing' || name === 'lid') return [name, '70 130 180', 0.5];
         return [name, name.startsWith('ring') ? '255 136 0' : undefined, 1];
       })
       .toSorted(),
   );
+  // FreeCAD shows the names of shapes, and not those of their places.
+  const shapes = decodeStep(files[0]!.bytes).matchAll(/\bPRODUCT\('(.*?)'/g);
+  const ofShapes = ['assembly', ...names.filter((name) => name !== 'ring 2')];
+  expect(Array.from(shapes, ([, name]) => name).toSorted()).toEqual(ofShapes.toSorted());
 });
 
 test('a hollow part keeps its round corners in a STEP file', async () => {

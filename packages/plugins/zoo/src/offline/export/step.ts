@@ -1,6 +1,7 @@
 import { formatShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import { writeStep } from '@zorlen/opencascade';
-import type { OpenCascadeInstance } from '../native-types.ts';
+import type { OpenCascadeInstance, Shape } from '../native-types.ts';
+import { ShapeMap } from '../shape-map.ts';
 import type { ExportSolid } from './coordinates.ts';
 import { linearColorOf } from './gltf.ts';
 
@@ -11,7 +12,7 @@ export function exportStep(
   names: ReadonlyMap<string, string> = new Map(),
 ): Uint8Array {
   const usedNames: UsedNames = new Map();
-  const named = solids.map(({ id, shape, look }, index) => ({
+  const named = withOwnShapes(oc, solids, names).map(({ id, shape, look }, index) => ({
     name: uniqueShapeName(names.get(id) ?? formatShapeName(index), usedNames),
     shape,
     ...(look && {
@@ -19,4 +20,25 @@ export function exportStep(
     }),
   }));
   return writeStep(named, { openCascade: oc });
+}
+
+/**
+ * A file has the shape of equal solids once, and programs such as FreeCAD show all of them by the name and colour of the
+ * first. So a clone with a name or colour of its own gets a shape of its own.
+ */
+function withOwnShapes(
+  oc: OpenCascadeInstance,
+  solids: readonly ExportSolid[],
+  names: ReadonlyMap<string, string>,
+): readonly ExportSolid[] {
+  const origin = new oc.TopLoc_Location();
+  const firstOf = new ShapeMap<Shape, string>(oc);
+  return solids.map((solid) => {
+    const { id, shape, look } = solid;
+    const presentation = JSON.stringify([names.get(id), look]);
+    const first = firstOf.getOrInsertComputed(shape.Located(origin), () => presentation);
+    if (first === presentation) return solid;
+    const copy = new oc.BRepBuilderAPI_Transform(shape, new oc.gp_Trsf(), true, false);
+    return { ...solid, shape: copy.Shape() };
+  });
 }
