@@ -236,10 +236,11 @@ const BEGINNING = 300;
 /** Some models say only there what they are about to do. */
 function Thought({ text }: { readonly text: string }) {
   const whole = text.trim();
+  const beginning = whole.length > BEGINNING ? `${whole.slice(0, BEGINNING)} …` : whole;
   return (
     <details class="thought">
       <summary>
-        <span class="beginning">{plainTextOf(whole.slice(0, BEGINNING))}</span>
+        <span class="beginning">{plainTextOf(beginning)}</span>
         <span class="name">Thoughts</span>
       </summary>
       <p>{whole}</p>
