@@ -62,10 +62,15 @@ export function findAgain(
   pick: ViewPick,
   clicked?: Pointed['shape'],
 ): Pointed | undefined {
-  // In OpenSCAD, the solid of a module has the name of the group that it is in.
-  const part = model.parts.find(({ id, node }) => id === pick.part && shapesOf(node).length > 0);
+  // In OpenSCAD, the solid of a module has the name of the group that it is in. Copies in files of slicers have one, too.
+  const alike = model.parts.filter(({ id, node }) => id === pick.part && shapesOf(node).length > 0);
+  const copy = clicked
+    ? alike.findIndex(({ node }) => shapesOf(node).includes(clicked))
+    : (pick.inPart?.copy ?? 0);
+  const part = alike[copy];
   const find = { corner: findCorner, edge: findEdge, face: findFace }[pick.kind];
-  return part && find(model, part, pick, clicked ? [clicked] : shapesOf(part.node));
+  const found = part && find(model, part, pick, clicked ? [clicked] : shapesOf(part.node));
+  return found && copy > 0 ? keep(found, { ...found.pick.inPart!, copy }) : found;
 }
 
 /** Those of the part, or the one that was clicked. */

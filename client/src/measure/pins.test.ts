@@ -2,6 +2,7 @@ import { createRandom, trialSeeds } from '@zorlen/core/testing';
 import type { ViewMeasurement, ViewPick } from '@zorlen/workbench';
 import { Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import { mesh3mf, packed3mf } from '../../../packages/plugins/assimp/src/fixtures/models.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Feature } from './features.ts';
 import { findPin, renewPins } from './find-again.ts';
@@ -209,6 +210,25 @@ test('a pin in a module’s solid is found, though the group around it has the s
   const pins = new Pins([[clickOn(model, 40, 10, 5)], [clickOn(model, 20, 0, 5)]]);
   expect(pins.readIn(model)).toEqual([20, 40]);
   expect(pins.readIn(await showModel('plate.scad', sourceOf(50)))).toEqual([20, 50]);
+});
+
+test('pins on copies of one name in a 3MF file are found, and tell the distance between them', async () => {
+  const item = (x: number) => `<item objectid="1" transform="1 0 0 0 1 0 0 0 1 ${x} 0 0"/>`;
+  const packageOf = (build: string) =>
+    packed3mf(`<object id="1" name="clip.stl">${mesh3mf()}</object>`, build);
+  const model = await showModel('clips.3mf', packageOf(item(0) + item(100)));
+  const pins = new Pins([
+    [clickOn(model, 125, 0, 0)],
+    [clickOn(model, 50, 0, 0), clickOn(model, 150, 0, 0)],
+  ]);
+  expect(pins.readIn(model)).toEqual([50, 100]);
+  expect(pins.readIn(await showModel('clips.3mf', packageOf(item(0) + item(80))))).toEqual([
+    50, 80,
+  ]);
+  expect(pins.readIn(await showModel('clips.3mf', packageOf(item(0))))).toEqual([
+    undefined,
+    undefined,
+  ]);
 });
 
 test('a pinned corner is gone while a round has taken its place', async () => {

@@ -80,6 +80,8 @@ export const viewPickSchema = z.object({
   /** What finds it after a change of the model. Without it, a pick counts while its number begins in the same place. */
   inPart: z
     .object({
+      /** Which of the parts that have this name, where it isn't the first. */
+      copy: z.int().min(1).optional(),
       /** Tells how the edges of the part hang together, whatever their sizes. While it is the same, the number holds. */
       sign: z.string().optional(),
       /** Its place among the edges, corners or faces of the part. */
