@@ -84,7 +84,6 @@ export {
 export { areaOf } from './mending/fill-holes.ts';
 export { mendSurface } from './mending/mend-surface.ts';
 export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
-export { partAtEdges } from './mending/parted-edges.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';
 export {
   measureSurface,
@@ -94,7 +93,7 @@ export {
   type Surface,
 } from './mending/surface.ts';
 export { findOpposites, turnFacesAlike } from './mending/turned-faces.ts';
-export { partWrittenBodies } from './mending/written-bodies.ts';
+export { partBodies } from './mending/written-bodies.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
 export { isPlainStl, isStlText, plainStl, readStlCorners, writeStlCorners } from './plain-stl.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';

@@ -5,29 +5,59 @@ import type { Surface } from './surface.ts';
 
 /**
  * The same triangles, but where more than two meet in an edge, such as between two holes with a corner in common, each pair
- * has corners of its own. Undefined where no more than two meet, or where it can't be told which belong together.
+ * has corners of its own. Undefined where it can't be told which belong together.
  */
-export function partAtEdges({ positions, triangles }: Surface): Surface | undefined {
+export function partAtEdges(surface: Surface): Surface | undefined {
+  const { positions, triangles } = surface;
   const edges = numberEdges(triangles, positions.length / 3);
   const sharing = Map.groupBy(triangles.keys(), (corner) => edges[corner]! >> 1);
-  const points = createGroups(triangles.length); // corners of triangles that stay one point
-  let isParted = false;
-  for (const corners of sharing.values()) {
-    if (corners.length > 2) isParted = true;
-    const around = sortAround({ positions, triangles }, corners);
-    for (let at = 0; at < around.length; at += 2) {
-      const [one, other] = [around[at]!, around[at + 1]];
-      if (other === undefined || edges[one] === edges[other]) return undefined;
+  const rounds = Array.from(sharing.values(), (corners) => sortAround(surface, corners));
+  const turned = new Set<number>();
+  for (;;) {
+    const parted = partPairs(triangles, rounds);
+    if (!parted) return undefined;
+    const isTogether = (corners: readonly number[]) =>
+      corners.length > 2 && !areApart(parted, corners);
+    const together = [...rounds.keys()].filter((at) => isTogether(rounds[at]!));
+    if (together.length === 0) return withPlaces(surface, parted);
+    // Parted through the solid, two hollows that meet in an edge stay one surface: these are parted through the hollows.
+    for (const at of together) {
+      if (turned.has(at)) return undefined;
+      turned.add(at);
+      const [first, ...others] = rounds[at]!;
+      rounds[at] = [...others, first!];
+    }
+  }
+}
+
+/** The triangles with a corner for each group of them that is joined by pairs, which follow each other around an edge. */
+function partPairs(
+  triangles: Uint32Array,
+  rounds: readonly (readonly number[])[],
+): Uint32Array | undefined {
+  const points = createGroups(triangles.length);
+  for (const corners of rounds) {
+    for (let at = 0; at < corners.length; at += 2) {
+      const [one, other] = [corners[at]!, corners[at + 1]];
+      if (other === undefined || triangles[one] === triangles[other]) return undefined;
       points.join(one, nextCornerOf(other));
       points.join(nextCornerOf(one), other);
     }
   }
-  if (!isParted) return undefined;
   const numbers = new Map<number, number>();
-  const parted = triangles.map((_, corner) =>
+  return triangles.map((_, corner) =>
     numbers.getOrInsertComputed(points.groupOf(corner), () => numbers.size),
   );
-  const places = new Float32Array(numbers.size * 3);
+}
+
+/** Whether no two pairs have both ends of their edge in common. */
+function areApart(parted: Uint32Array, corners: readonly number[]): boolean {
+  const ends = corners.map((corner) => `${parted[corner]} ${parted[nextCornerOf(corner)]}`);
+  return new Set(ends).size === corners.length;
+}
+
+function withPlaces({ positions, triangles }: Surface, parted: Uint32Array): Surface {
+  const places = new Float32Array((parted.reduce((most, at) => Math.max(most, at), 0) + 1) * 3);
   for (const [corner, point] of parted.entries()) {
     places.set(vectorAt(positions, triangles[corner]!), point * 3);
   }

@@ -1,12 +1,32 @@
 import { numberEdges } from '../number-edges.ts';
 import { weldCorners } from './mend-triangles.ts';
-import { separateCorners, type Surface } from './surface.ts';
+import { partAtEdges } from './parted-edges.ts';
+import { measureSurface, separateCorners, type Surface } from './surface.ts';
+import { findOpposites } from './turned-faces.ts';
+
+const FEWEST = 4; // triangles of a solid: a sheet may have two, back to back
+
+/**
+ * The same triangles, but each body of a file has corners of its own, and so have the walls of one that meet in an edge.
+ * Undefined where no edge has more than two triangles, or where it can't be told which belong together.
+ */
+export function partBodies(surface: Surface): Surface | undefined {
+  if (findOpposites(surface.triangles)) return undefined;
+  const parted: Surface[] = [];
+  for (const body of writtenBodies(surface)) {
+    const isSheet = body.triangles.length < FEWEST * 3;
+    const own = findOpposites(body.triangles) ? body : partOutward(body);
+    if (isSheet || !own) return undefined;
+    parted.push(own);
+  }
+  return parted.length > 0 ? standTogether(parted) : undefined;
+}
 
 /**
  * The closed surfaces of a file, one after the other as programs write them. Those of bodies that touch can't be told
- * apart by their corners. Undefined where a surface stays open.
+ * apart by their corners. There are none if a surface stays open.
  */
-export function partWrittenBodies({ positions, triangles }: Surface): Surface[] | undefined {
+function writtenBodies({ positions, triangles }: Surface): Surface[] {
   const edges = numberEdges(triangles, positions.length / 3);
   const balances = new Int32Array(triangles.length); // how much more often an edge was passed one way than the other
   const bodies: Surface[] = [];
@@ -22,5 +42,29 @@ export function partWrittenBodies({ positions, triangles }: Surface): Surface[] 
     bodies.push(weldCorners(separateCorners(body))); // without the corners of the others
     start = corner + 1;
   }
-  return openCount === 0 ? bodies : undefined;
+  return openCount === 0 ? bodies : [];
+}
+
+function partOutward(body: Surface): Surface | undefined {
+  if (measureSurface(body).volume >= 0) return partAtEdges(body);
+  const parted = partAtEdges({ ...body, triangles: body.triangles.toReversed() });
+  return parted && { ...parted, triangles: parted.triangles.toReversed() };
+}
+
+/** One surface of them, in which each keeps its own corners. */
+function standTogether(surfaces: readonly Surface[]): Surface {
+  const sum = (lengths: readonly number[]) => lengths.reduce((one, other) => one + other, 0);
+  const positions = new Float32Array(sum(surfaces.map((one) => one.positions.length)));
+  const triangles = new Uint32Array(sum(surfaces.map((one) => one.triangles.length)));
+  let [place, corner] = [0, 0];
+  for (const one of surfaces) {
+    positions.set(one.positions, place);
+    triangles.set(
+      one.triangles.map((at) => at + place / 3),
+      corner,
+    );
+    place += one.positions.length;
+    corner += one.triangles.length;
+  }
+  return { positions, triangles };
 }

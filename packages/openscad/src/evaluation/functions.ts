@@ -215,7 +215,8 @@ function characterOf(code: Value): string {
 
 function measureTextCall(_values: readonly Value[], { fill, fonts, warn }: FunctionCall): Value {
   const request = { values: fill(textParameters), warn };
-  return measureText(findFont(request, fonts), readTextLayout(request));
+  const font = findFont(request, fonts);
+  return measureText(font, readTextLayout(request, font));
 }
 
 /** `dxf_dim(file = …, layer = …, name = …, origin = …, scale = …)` */

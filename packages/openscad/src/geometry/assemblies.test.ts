@@ -9,4 +9,7 @@ test.for(await makeAssemblies())('$name', async ({ file, volume, leftVolume }) =
   const cut = 'difference() { import("a.stl"); translate([0, -50, -50]) cube([50, 100, 100]); }';
   const left = await renderModel(cut, { binaryFiles });
   expect(left.volume).toBeCloseTo(leftVolume, 1);
+  const besideBlock = 'import("a.stl"); translate([200, 0, 0]) cube(10);';
+  const both = await renderModel(besideBlock, { binaryFiles });
+  expect(both.volume).toBeCloseTo(volume + 1000, 1);
 });

@@ -88,6 +88,19 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     36,
     85.1769,
   ],
+  // Two hollows that meet in an edge
+  [
+    `function sides(o, x, y, z) = [
+       [o, o + x, o + x + y, o + y], [o + z, o + z + y, o + x + y + z, o + z + x], [o, o + z, o + x + z, o + x],
+       [o + y, o + x + y, o + x + y + z, o + y + z], [o, o + y, o + y + z, o + z], [o + x, o + x + z, o + x + y + z, o + x + y]
+     ];
+     polyhedron(
+       [for (z = [0, 5], y = [0, 9], x = [0, 9]) [x, y, z], for (z = [1, 4], y = [1, 4, 7], x = [1, 4, 7]) [x, y, z]],
+       [each sides(0, 1, 2, 4), for (i = [0 : 5]) each [sides(8, 3, 1, 9)[i], sides(12, 3, 1, 9)[5 - i]]]
+     );`,
+    351,
+    450,
+  ],
   // Corners that are far away leave the others as fine as they are.
   [
     `intersection() {

@@ -1,10 +1,4 @@
-import {
-  partAtEdges,
-  partWrittenBodies,
-  turnFacesAlike,
-  weldTriangles,
-  withoutBacks,
-} from '@zorlen/gltf';
+import { partBodies, turnFacesAlike, weldTriangles, withoutBacks } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { findCorners } from './find-corners.ts';
 import {
@@ -57,7 +51,8 @@ export function createExactMesh(
   const positions = Float32Array.from(coordinates, (value) => value / size + 0); // no negative zeros
   let small: Manifold;
   try {
-    small = createTriangleMesh(kernel, { positions, triangles: Uint32Array.from(triangles) });
+    const mesh = { positions, triangles: Uint32Array.from(triangles) };
+    small = createTriangleMesh(kernel, partAtCommonEdges(mesh));
   } catch (error) {
     if (!(error instanceof OpenMeshError && error.mesh)) throw error;
     const mesh = { ...error.mesh, positions: Float32Array.from(coordinates) };
@@ -73,57 +68,19 @@ export function createExactMesh(
 
 /** The same for triangles of a file, which are sure to enclose something. */
 export function createFileMesh(kernel: GeometryKernel, mesh: TriangleMesh): Manifold {
-  const solid = createTriangleMesh(kernel, mesh);
-  const whole = joinTouchingBodies(kernel, mesh, solid.volume());
-  if (!whole && !solid.isEmpty()) return solid;
+  const solid = createTriangleMesh(kernel, partAtCommonEdges(mesh));
+  if (!solid.isEmpty()) return solid;
   solid.delete();
-  if (whole) return whole;
   throw new OpenMeshError(leavesGaps, mesh);
 }
 
-const LOST = 1e-4; // the share of the volume by which joining corners may change it
-
 /**
- * Bodies that touch, such as the layers of a circuit board, have edges in common. There the library may join the faces of
- * one with those of another, and lose most of both. Each is made by itself then, if the file has one after the other. The
- * same happens within a body where two holes meet in an edge.
+ * Where bodies touch, such as the layers of a circuit board, or where two holes of one meet, more than two triangles have an
+ * edge in common. The library may join the wrong ones there, and loses most of the solid at once or in a later operation.
  */
-function joinTouchingBodies(
-  kernel: GeometryKernel,
-  { positions, triangles }: TriangleMesh,
-  volume: number,
-): Manifold | undefined {
-  const written = volumeOf(positions, triangles); // below 0 if the whole file is inside out
-  const expected = Math.abs(written);
-  const isExpected = (found: number) => Math.abs(expected - found) <= LOST * expected;
-  // Of a part and its copy that is inside out, nobody can tell which is the hollow.
-  if (written === 0 || isExpected(volume)) return undefined;
+function partAtCommonEdges({ positions, triangles }: TriangleMesh): TriangleMesh {
   const { positions: points, corners } = weldTriangles([{ positions, indices: triangles }]);
-  const bodies = partWrittenBodies({ positions: points, triangles: corners }) ?? [];
-  const hasSheets = bodies.some((body) => body.triangles.length < 4 * 3); // a triangle and its back, say
-  if (bodies.length === 0 || hasSheets) return undefined;
-  const solids: Manifold[] = [];
-  const hollows: Manifold[] = [];
-  try {
-    for (const body of bodies) {
-      const isHollow = volumeOf(body.positions, body.triangles) * written <= 0;
-      const outward = turnOutward(body);
-      const solid = createTriangleMesh(kernel, partAtEdges(outward) ?? outward);
-      (isHollow ? hollows : solids).push(solid);
-    }
-    const joined = kernel.Manifold.union(solids);
-    if (hollows.length === 0 && !joined.isEmpty()) return joined;
-    const hollowed = kernel.Manifold.difference([joined, ...hollows]);
-    joined.delete();
-    if (isExpected(hollowed.volume())) return hollowed;
-    hollowed.delete(); // a body that is turned the other way, or one within a hollow
-    return undefined;
-  } catch (error) {
-    if (error instanceof OpenMeshError) return undefined;
-    throw error;
-  } finally {
-    for (const solid of [...solids, ...hollows]) solid.delete();
-  }
+  return partBodies({ positions: points, triangles: corners }) ?? { positions, triangles };
 }
 
 /** Triangles may have corners of their own where they meet: those are joined. */

@@ -1,9 +1,17 @@
-import { findHollows, withoutTwins } from '@zorlen/gltf';
+import { doBodiesMeet, doBoxesMeet, findHollows, withoutTwins } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { bodiesOf, turnBody, type Body } from './bodies.ts';
 import type { GeometryKernel } from './kernel.ts';
 import { joinOverlappingBodies, solidOf, type DoMeet } from './overlapping-bodies.ts';
 import { restoreDecimals } from './restored-decimals.ts';
+import { isTurned, workUpright } from './upright.ts';
+
+/** Makes one solid of the bodies of a file. Those that were turned as a whole are joined as they stood before. */
+export function settleFile(kernel: GeometryKernel, solid: Manifold): Manifold {
+  const mesh = solid.getMesh();
+  if (!doBodiesMeet(bodiesOf(mesh)) || !isTurned(mesh)) return settleBodies(kernel, solid);
+  return workUpright(solid, (upright) => settleBodies(kernel, upright, doBoxesMeet));
+}
 
 /** Makes one solid of the bodies of a file, as programs write what they have mirrored or only put together. */
 export function settleBodies(kernel: GeometryKernel, solid: Manifold, doMeet?: DoMeet): Manifold {

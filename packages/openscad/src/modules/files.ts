@@ -12,7 +12,7 @@ import {
 import { mendFaces } from '../geometry/mend-faces.ts';
 import { leavesGaps, OpenMeshError } from '../geometry/meshes.ts';
 import { boundsOf, cornersOf } from '../geometry/open-meshes.ts';
-import { settleBodies } from '../geometry/settled-bodies.ts';
+import { settleFile } from '../geometry/settled-bodies.ts';
 import type { MadeFacts, MadeShape, Shape } from '../geometry/shapes.ts';
 import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
 import { meshFormats } from '../imports/meshes.ts';
@@ -124,11 +124,11 @@ function makeMesh(
   };
   const read = (kernel: GeometryKernel): Extract<Geometry, { dimension: 3 }> => {
     try {
-      return { dimension: 3, solid: settleBodies(kernel, readMesh(kernel, file.bytes)) };
+      return { dimension: 3, solid: settleFile(kernel, readMesh(kernel, file.bytes)) };
     } catch (error) {
       if (!(error instanceof OpenMeshError && error.mesh)) throw error;
       const mended = mendFaces(kernel, error.mesh);
-      const solid = mended ? settleBodies(kernel, mended.solid) : kernel.Manifold.union([]);
+      const solid = mended ? settleFile(kernel, mended.solid) : kernel.Manifold.union([]);
       if (mended && !mended.hasFillings) return { dimension: 3, solid };
       return { dimension: 3, solid, open: { mesh: error.mesh, isMended: mended !== undefined } };
     }

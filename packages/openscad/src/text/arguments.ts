@@ -1,3 +1,4 @@
+import { joinWhereNeeded, wordWithMarks } from '@zorlen/core/letter-order';
 import { numberAt, textAt, type GivenArguments } from '../values/read-values.ts';
 import type { FontBook, FoundFont } from './font-book.ts';
 import type { TextLayout } from './layout.ts';
@@ -19,25 +20,39 @@ export function sizeOf(request: GivenArguments): number {
   return numberAt(request, 'size') ?? 10;
 }
 
-export function readTextLayout(request: GivenArguments): Omit<TextLayout, 'steps'> {
+export function readTextLayout(
+  request: GivenArguments,
+  font: FoundFont,
+): Omit<TextLayout, 'steps'> {
+  const direction = textAt(request, 'direction') ?? '';
+  // Fonts have letters with their accents, but a text from a Mac may have the accents behind the letters.
+  const text = (textAt(request, 'text') ?? '').normalize('NFC');
   return {
-    // Fonts have letters with their accents, but a text from a Mac may have the accents behind the letters.
-    text: (textAt(request, 'text') ?? '').normalize('NFC'),
+    text: direction === '' || direction === 'rtl' ? joinWhereNeeded(text, font.read()) : text,
     size: sizeOf(request),
     spacing: numberAt(request, 'spacing') ?? 1,
-    direction: textAt(request, 'direction') ?? '',
+    direction,
     horizontal: textAt(request, 'halign') ?? '',
     vertical: textAt(request, 'valign') ?? '',
   };
 }
 
-/** People would wonder at the empty boxes that stand for characters without a letter. */
-export function warnOfMissing({ warn }: GivenArguments, found: FoundFont, text: string): void {
+/** People would wonder at the empty boxes that stand for characters without a letter, and not at marks of other scripts. */
+export function warnOfLetters({ warn }: GivenArguments, found: FoundFont, text: string): void {
   const font = found.read();
   const missing = new Set(
-    text.match(/[^\s\p{C}\p{Variation_Selector}]/gu)?.filter((one) => !font.hasChar(one)),
+    text.match(/[^\s\p{C}\p{Variation_Selector}]/gu)?.filter((one) => font.charToGlyphIndex(one) === 0),
   );
-  if (missing.size === 0) return;
+  if (missing.size === 0) {
+    const word = wordWithMarks(text);
+    if (word) {
+      warn(
+        `The marks of "${word}" may stand in wrong places. Write the text in Inkscape, choose "Object to Path" in the menu ` +
+          `"Path", and take its file: import("name.svg").`,
+      );
+    }
+    return;
+  }
   const list = Array.from(missing, (character) => `"${character}"`).join(', ');
   warn(
     `The font ${found.family} has no letters for ${list}. Put one that has them into the project, begin the model with ` +

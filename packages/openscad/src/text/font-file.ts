@@ -14,7 +14,8 @@ export interface Font {
   };
   /** For each system that fonts have names for, by language. */
   readonly names: Readonly<Partial<Record<Platform, Partial<Record<FontName, Translations>>>>>;
-  hasChar(character: string): boolean;
+  /** Gives 0 for characters that the font doesn't have. */
+  charToGlyphIndex(character: string): number;
   stringToGlyphs(text: string): readonly Glyph[];
   getKerningValue(left: Glyph, right: Glyph): number;
 }

@@ -82,7 +82,16 @@ function lineUpLetters(font: Font, layout: TextLayout): LaidOutText {
 function orderedGlyphs(font: Font, text: string, direction: string): readonly Glyph[] {
   const isOrdered = direction !== '' && direction !== 'rtl';
   const pieces = isOrdered ? [text] : piecesFromLeft(text, direction || undefined);
-  return pieces.flatMap((piece) => font.stringToGlyphs(piece));
+  return pieces.flatMap((piece) => glyphsOf(font, piece));
+}
+
+function glyphsOf(font: Font, piece: string): readonly Glyph[] {
+  try {
+    return font.stringToGlyphs(piece);
+  } catch {
+    // Fonts of Thai have rules for words that the library doesn't know.
+    return Array.from(piece).flatMap((letter) => font.stringToGlyphs(letter));
+  }
 }
 
 /** Each letter stands in the middle of a line of its own. */

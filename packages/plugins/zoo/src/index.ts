@@ -10,7 +10,7 @@ export { installEngineCredential } from './remote/access.ts';
 const zooKernel = defineKernel({
   id: kernelId,
   extensions: ['kcl'],
-  version: `16+${libraryManifest.version}+${occtBuildVersion}`,
+  version: `17+${libraryManifest.version}+${occtBuildVersion}`,
   optionsSchema: zooOptionsSchema,
   views: {
     model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeTopology'] },
