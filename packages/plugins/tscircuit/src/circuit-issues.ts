@@ -3,9 +3,10 @@ import type { KernelIssue } from '@zorlen/types';
 import { elementsOf, textAt, type CircuitElement, type CircuitJson } from './circuit-json.ts';
 import { kernelId } from './identity.ts';
 
-/** Where nothing is wrong: a circuit without sheets is drawn as large as it is, and traces need no names. */
+/** Where nothing is wrong: a circuit without sheets is drawn as large as it is, traces need no names, and parts may have any. */
 const needlessWarnings = new Set([
   'schematic_missing_sheet_warning',
+  'source_refdes_convention_warning',
   'source_unnamed_trace_warning',
 ]);
 

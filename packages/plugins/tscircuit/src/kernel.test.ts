@@ -237,7 +237,7 @@ test('a board without a fault is only told which parts nobody could order', asyn
           connections={{ GND: 'net.GND', VCC: 'net.VCC' }} />
         <transistor name="Q1" type="npn" footprint="sot23" pcbY={6}
           connections={{ base: 'net.VCC', emitter: 'net.GND', collector: 'net.VCC' }} />
-        <led name="D1" color="red" footprint="0805" pcbX={8} connections={ends} />
+        <led name="Status" color="red" footprint="0805" pcbX={8} connections={ends} />
         <pinheader name="J1" pinCount={2} footprint="pinrow2" pcbX={-10} connections={ends} />
         <solderjumper name="SJ1" footprint="solderjumper2" pcbX={8} pcbY={6} connections={ends} />
       </board>
