@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { motionOf, reachedCoordinates } from './motion.ts';
+import { hasMovedJoints, motionOf, reachedCoordinates } from './motion.ts';
 
 const mechanismOf = (limits: object) => ({
   schemaVersion: 1,
@@ -18,6 +18,22 @@ test.each([
   ['is at no place of a joint that is gone', {}, { lift: 5 }, { slide: 0 }],
 ])('a carriage %s', (_, limits, chosen, reached) => {
   expect({ ...reachedCoordinates(mechanismOf(limits), chosen) }).toEqual(reached);
+});
+
+test('a joint that was moved and then geared to another one follows that', () => {
+  const rail = mechanismOf({});
+  const { slide } = rail.joints;
+  const mechanism = {
+    ...rail,
+    links: { ...rail.links, lid: { components: ['Lid'] } },
+    joints: { slide, cover: { ...slide, child: 'lid' } },
+    couplings: [{ driver: 'slide', follower: 'cover', ratio: -2 }],
+  };
+  expect({ ...reachedCoordinates(mechanism, { slide: 10, cover: 7 }) }).toEqual({
+    slide: 10,
+    cover: -20,
+  });
+  expect(hasMovedJoints(mechanism, { cover: 7 })).toBe(false);
 });
 
 test.each([

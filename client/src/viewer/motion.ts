@@ -79,15 +79,23 @@ export function reachedCoordinates(mechanism: unknown, coordinates: Coordinates)
   return poseOf(mechanism, coordinates)?.pose.coordinates ?? {};
 }
 
+export function hasMovedJoints(mechanism: unknown, coordinates: Coordinates): boolean {
+  return Object.values(reachedCoordinates(mechanism, coordinates)).some((value) => value !== 0);
+}
+
 /** Gives nothing while no joint has been moved. */
 function poseOf(mechanism: unknown, coordinates: Coordinates) {
-  const plan = planOf(mechanism);
-  if (!plan || Object.keys(coordinates).length === 0) return undefined;
-  // Another build of the model may have other joints.
-  const known = Object.entries(coordinates).filter(([id]) => plan.dofIndex.has(id));
+  const plan = Object.keys(coordinates).length > 0 ? planOf(mechanism) : undefined;
+  if (!plan) return undefined;
+  // An edit may have taken a joint out of the model, or geared it to another one.
+  const followers = new Set(plan.followers);
+  const free = Object.entries(coordinates).filter(([id]) => {
+    const dof = plan.dofIndex.get(id);
+    return dof !== undefined && !followers.has(dof);
+  });
   const posed = evaluatePose({
     mechanism: plan.mechanism,
-    coordinates: Object.fromEntries(known),
+    coordinates: Object.fromEntries(free),
   });
   return posed.status === 'posed' ? { plan, pose: posed.pose } : undefined;
 }

@@ -6,6 +6,7 @@ import { reasonIn } from '../model/issue-list.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { reasonOfEnd } from '../model/reason-of-end.ts';
 import type { ToolProps } from './cut-tool.tsx';
+import { hasMovedJoints } from './motion.ts';
 
 interface SmallestDistanceProps extends ToolProps {
   /** The ids of the parts. */
@@ -38,7 +39,7 @@ export function SmallestDistance({ state, solids, between, onFound }: SmallestDi
       </p>
     );
   }
-  if (state.options.hasMovedJoints) {
+  if (hasMovedJoints(solids.mechanism, state.options.coordinates.value)) {
     return <p class="guide">Put the joints back to measure the smallest distance.</p>;
   }
 

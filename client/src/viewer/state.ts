@@ -10,6 +10,7 @@ import type { OpenModel } from '../model/open-model.ts';
 import type { PictureChanges } from '../model/picture-changes.ts';
 import type { FormField } from '../parameters/form.ts';
 import type { Scope } from '../scope.ts';
+import { hasMovedJoints } from './motion.ts';
 import { Status } from './status.ts';
 import { ViewOptions } from './view-options.ts';
 
@@ -86,7 +87,7 @@ export class ViewerState {
     const { value: solids } = this.solids;
     return {
       hiddenParts: solids?.hiddenParts.map(({ name }) => name) ?? [],
-      hasMovedJoints: solids?.isPosed === true && this.options.hasMovedJoints,
+      hasMovedJoints: hasMovedJoints(solids?.mechanism, this.options.coordinates.value),
       isCut: solids !== undefined && this.options.cuts.value.length > 0,
     };
   }

@@ -3,7 +3,7 @@ import type { ToolName } from './state.ts';
 import { CutTool } from './cut-tool.tsx';
 import { MeasureTool } from './measure-tool.tsx';
 import { MotionTool } from './motion-tool.tsx';
-import { motionOf } from './motion.ts';
+import { hasMovedJoints, motionOf } from './motion.ts';
 import { PartsTool } from './parts-tool.tsx';
 import { ViewMenu, type ViewMenuProps } from './view-menu.tsx';
 import type { ViewOptions } from './view-options.ts';
@@ -18,14 +18,15 @@ const tools = {
 /** What a tool does to the picture, also while it is closed. */
 function effectOf(
   tool: ToolName,
-  { parts }: ShownModel,
-  { cuts, hidden, hasMovedJoints }: ViewOptions,
+  { parts, mechanism }: ShownModel,
+  { cuts, hidden, coordinates }: ViewOptions,
 ): string | undefined {
   if (tool === 'cut' && cuts.value.length > 0) return 'The model is cut open.';
   // An edit may have taken a hidden part out of the model.
   const isHidden = parts.some(({ id }) => hidden.value.has(id));
   if (tool === 'parts' && isHidden) return 'Some parts are hidden.';
-  return tool === 'motion' && hasMovedJoints ? 'Joints are moved.' : undefined;
+  const isMoved = tool === 'motion' && hasMovedJoints(mechanism, coordinates.value);
+  return isMoved ? 'Joints are moved.' : undefined;
 }
 
 /** What can be done with the picture of a solid model. */

@@ -22,10 +22,6 @@ export class ViewOptions {
   /** How far the joints of a mechanism have moved. */
   readonly coordinates = signal<Readonly<Record<string, number>>>({});
 
-  get hasMovedJoints(): boolean {
-    return Object.values(this.coordinates.value).some((coordinate) => coordinate !== 0);
-  }
-
   /** The person's next views begin with it too. */
   choose(change: Chosen): void {
     const { display, grid } = this.#chosen.value;
