@@ -110,6 +110,15 @@ test('warns of characters that the font lacks', () => {
   expect(warn.mock.calls).toEqual([[`Text: Drawn lacks 'Ж'; ${advice}`]]);
 });
 
+test('joins Arabic by forms that the font has to have', () => {
+  const warn = vi.fn<(message: string) => void>();
+  setWarningHandler(warn);
+  onTestFinished(() => setWarningHandler(console.warn));
+  const file = new URL('../../../openscad/src/text/fixtures/forms.ttf', import.meta.url);
+  Text('من A', 7, { font: readFileSync(file) });
+  expect(warn.mock.calls).toEqual([[expect.stringContaining("lacks 'ﻣ', 'ﻦ';")]]);
+});
+
 test('refuses what it cannot write, and says why', () => {
   setWarningHandler(() => undefined);
   onTestFinished(() => setWarningHandler(console.warn));

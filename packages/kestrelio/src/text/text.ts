@@ -1,4 +1,4 @@
-import { lettersFromLeft } from '@zorlen/core/letter-order';
+import { joinArabic, lettersFromLeft, warningOfMarks } from '@zorlen/core/letter-order';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
@@ -68,10 +68,10 @@ export function Text(text: string, size = 10, options?: TextOptions | null): Ske
   const [ax, ay] = _alignments(_align(options));
   const font = source instanceof Font ? source : loadFont(source);
   // Accents that are letters of their own would stand beside theirs. The variation selector of an emoji would be a box.
-  const composed = text
-    .normalize('NFC')
-    .replaceAll(/[\p{Variation_Selector}\p{Join_Control}]/gu, '');
-  warnOfMissing(font, composed);
+  const letters = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
+  const joined = joinArabic(letters, (letter) => font.glyphIndex(letter) !== 0);
+  const composed = joined.replaceAll(/\p{Join_Control}/gu, '');
+  warnOfLetters(font, composed);
 
   return scope(() => {
     const scale = size / font.capHeight;
@@ -101,11 +101,15 @@ function _alignments(align: AlignSetting | undefined): Alignments {
 
 const USE_ANOTHER = "put a font that has them into the project, and pass { font: 'file.ttf' }";
 
-function warnOfMissing(font: Font, text: string): void {
+function warnOfLetters(font: Font, text: string): void {
   const missing = [...new Set(text)].filter(
     (character) => !/[\s\p{Bidi_Control}]/u.test(character) && font.glyphIndex(character) === 0,
   );
-  if (missing.length === 0) return;
+  if (missing.length === 0) {
+    const warning = warningOfMarks(text);
+    if (warning) _warn(`Text: ${warning}`);
+    return;
+  }
   const name = font.name ?? 'the font';
   _warn(`Text: ${name} lacks ${missing.map(_repr).join(', ')}; ${USE_ANOTHER}`);
 }

@@ -1,4 +1,4 @@
-import { joinWhereNeeded, wordWithMarks } from '@zorlen/core/letter-order';
+import { joinWhereNeeded, warningOfMarks } from '@zorlen/core/letter-order';
 import { numberAt, textAt, type GivenArguments } from '../values/read-values.ts';
 import type { FontBook, FoundFont } from './font-book.ts';
 import type { TextLayout } from './layout.ts';
@@ -37,20 +37,17 @@ export function readTextLayout(
   };
 }
 
-/** People would wonder at the empty boxes that stand for characters without a letter, and not at marks of other scripts. */
+/** People would wonder at the empty boxes that stand for characters without a letter. */
 export function warnOfLetters({ warn }: GivenArguments, found: FoundFont, text: string): void {
   const font = found.read();
   const missing = new Set(
-    text.match(/[^\s\p{C}\p{Variation_Selector}]/gu)?.filter((one) => font.charToGlyphIndex(one) === 0),
+    text
+      .match(/[^\s\p{C}\p{Variation_Selector}]/gu)
+      ?.filter((one) => font.charToGlyphIndex(one) === 0),
   );
   if (missing.size === 0) {
-    const word = wordWithMarks(text);
-    if (word) {
-      warn(
-        `The marks of "${word}" may stand in wrong places. Write the text in Inkscape, choose "Object to Path" in the menu ` +
-          `"Path", and take its file: import("name.svg").`,
-      );
-    }
+    const warning = warningOfMarks(text);
+    if (warning) warn(warning);
     return;
   }
   const list = Array.from(missing, (character) => `"${character}"`).join(', ');

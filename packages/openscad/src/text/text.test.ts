@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { renderModel } from '../fixtures/render-model.ts';
+import type { FoundFont } from './font-book.ts';
+import { layOut } from './layout.ts';
 
 const font = Uint8Array.from(readFileSync(new URL('fixtures/drawn.otf', import.meta.url)));
 const numbersOf = (text: string) => (text.match(/-?\d+(?:\.\d+)?/g) ?? []).map(Number);
@@ -96,6 +98,21 @@ test.for([
   const { bytes, diagnostics } = await drawn(text, direction);
   expect(diagnostics).toEqual([]);
   expect(bytes).toEqual((await drawn(seen, direction === 'ttb' ? direction : 'ltr')).bytes);
+});
+
+test('words at which the font library gives up are written letter by letter', () => {
+  const read = () => ({
+    unitsPerEm: 1000,
+    getKerningValue: () => 0,
+    charToGlyphIndex: () => 1,
+    stringToGlyphs([...letters]: string) {
+      if (letters.length > 1) throw new Error('Substitution type 11 is not supported');
+      return [{ advanceWidth: 500, getPath: () => ({ commands: [] }) }];
+    },
+  });
+  const layout = { text: 'ปู่', size: 72, spacing: 1, direction: '', horizontal: '', vertical: '' };
+  const { advance } = layOut({ read } as unknown as FoundFont, { ...layout, steps: 2 });
+  expect(advance).toEqual([150, 0]);
 });
 
 test('accents join their letters', async () => {

@@ -7,7 +7,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const smlibKernel = defineKernel({
   id: kernelId,
   extensions: ['smlib.js', 'smlib.ts'],
-  version: `7+${libraryPackage.version}`, // raise it when models come out differently: stored builds go by it
+  version: `8+${libraryPackage.version}`, // raise it when models come out differently: stored builds go by it
   sourceIdentity: 'bundle',
   scripts: { library: libraryPackage.name },
   optionsSchema: smlibOptionsSchema,

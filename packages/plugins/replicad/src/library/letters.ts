@@ -1,4 +1,4 @@
-import { piecesFromLeft } from '@zorlen/core/letter-order';
+import { joinWhereNeeded, piecesFromLeft, warningOfMarks } from '@zorlen/core/letter-order';
 import { quotedCharacters } from '@zorlen/core/quoted-text';
 import type { Blueprint, Blueprints, Point2D } from 'replicad';
 import { toGroup } from './drawings/areas.ts';
@@ -29,13 +29,17 @@ export function drawLetters(
   { startX = 0, startY = 0, fontSize = 16 }: TextPlacement = {},
 ): Blueprints {
   // Accents that are letters of their own would stand behind theirs. The variation selector of an emoji would be a box.
-  const composed = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
+  const letters = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
+  const composed = joinWhereNeeded(letters, font);
   const missing = new Set(composed.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, ''))
     .values()
     .filter((letter) => font.charToGlyphIndex(letter) === 0);
   const unknown = [...missing].join('');
   if (unknown) {
     console.warn(`The font has no ${quotedCharacters(unknown)}. Put one that has them ${LOAD_IT}`);
+  } else {
+    const warning = warningOfMarks(composed);
+    if (warning) console.warn(warning);
   }
   // Models rely on it that "startX" moves a text to the left, as the library has it.
   const commands = commandsOf(font, composed, -startX, -startY, fontSize);

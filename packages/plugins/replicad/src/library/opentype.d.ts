@@ -11,6 +11,7 @@ export interface Font {
   getAdvanceWidth(text: string, size: number): number;
   /** Gives 0 for letters that the font doesn't have. */
   charToGlyphIndex(letter: string): number;
+  stringToGlyphs(text: string): readonly unknown[];
 }
 
 interface Point {
