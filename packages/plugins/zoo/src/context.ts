@@ -12,6 +12,8 @@ export interface ZooContext {
   generation: number;
   /** Whether the last program that was evaluated draws sketches, which only solids made of them show. */
   hasSketches: boolean;
+  /** Whether it exports anything to other models. */
+  hasExports: boolean;
   releaseEngine(): void;
 }
 
@@ -51,6 +53,7 @@ export function initialize({ closeErrors }: ZooOptions = {}, runtime: KernelRunt
     kclUtils,
     generation: 0,
     hasSketches: false,
+    hasExports: false,
     releaseEngine: () => hold?.release(),
   };
 }

@@ -1,4 +1,5 @@
 import type { KernelIssue } from '@zorlen/types';
+import type { ZooContext } from './context.ts';
 import { kernelId } from './identity.ts';
 import {
   locateRange,
@@ -39,15 +40,19 @@ export async function issuesOfBrokenSolids(
   );
 }
 
-/** Without a word, whoever forgets the last step of a sketch takes the empty view for a fault of the program. */
+/**
+ * Without a word, whoever forgets the last step of a sketch takes the empty view for a fault of the program, and a model of
+ * which only the sizes are typed loses its last shape. Files that help other models export what they have.
+ */
 export async function issuesOfEmptyScene({
   hasSketches,
-}: {
-  readonly hasSketches: boolean;
-}): Promise<KernelIssue[]> {
-  if (!hasSketches) return [];
+  hasExports,
+}: Pick<ZooContext, 'hasSketches' | 'hasExports'>): Promise<KernelIssue[]> {
+  if (!hasSketches && hasExports) return [];
   const { createModelWarning } = await import('@zorlen/opencascade');
-  const message = 'Sketches have no picture of their own. Extrude or revolve one to see its shape.';
+  const message = hasSketches
+    ? 'Sketches have no picture of their own. Extrude or revolve one to see its shape.'
+    : 'The model has no shapes yet. Draw a sketch, and extrude or revolve it.';
   return [createModelWarning(kernelId, message)];
 }
 

@@ -362,19 +362,23 @@ test('an empty file is an empty scene, of which there is no solid to save', asyn
   }
 });
 
-test('a sketch of which nothing is made says why it shows nothing', async () => {
+test('a model without solids says what is missing, but not a file of sizes for others', async () => {
   const circle = 'circle(startSketchOn(XY), center = [0, 0], radius = 4)';
   const { evaluate, render } = await start({
     'sketch.kcl': circle,
     'disc.kcl': `extrude(${circle}, length = 1)`,
-    'text.kcl': 'a = 1',
+    'begun.kcl': '@settings(defaultLengthUnit = mm)\nwidth = 40\n',
+    'sizes.kcl': 'export width = 40',
   });
   const issuesOf = async (file: string) => (await render(await evaluate(file))).issues;
   expect(await issuesOf('sketch.kcl')).toMatchObject([
     { severity: 'warning', message: expect.stringContaining('Extrude or revolve one') as unknown },
   ]);
   expect(await issuesOf('disc.kcl')).toEqual([]);
-  expect(await issuesOf('text.kcl')).toEqual([]);
+  expect(await issuesOf('begun.kcl')).toMatchObject([
+    { severity: 'warning', message: expect.stringContaining('no shapes yet') as unknown },
+  ]);
+  expect(await issuesOf('sizes.kcl')).toEqual([]);
 });
 
 test('a model is built again when another one was built since', async () => {

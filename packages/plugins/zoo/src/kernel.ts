@@ -123,6 +123,7 @@ export async function evaluate(
     throw new KclBuildError(explainOldNames(issues, entry));
   }
   context.hasSketches = /\b(?:startSketchOn|sketch)\s*\(/.test(entry.source);
+  context.hasExports = /^\s*export\b/m.test(entry.source);
   const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(program, built) };
   if (engineWarnings.length === 0) return { handle };
   const readText = (path: string) => runtime.filesystem.readFile(path, 'utf8');
