@@ -30,7 +30,7 @@ export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
     const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;
     const details = { elementType: type, ...placesOf(element) };
     const message =
-      sharedPadMessageOf(element, circuitJson) ?? withoutCounts(textAt(element, 'message') ?? type);
+      sharedPadMessageOf(element, circuitJson) ?? withoutExtras(textAt(element, 'message') ?? type);
     return createIssue(
       waysOut[type] ? `${message} ${waysOut[type]}` : message,
       isError && isFatal ? 'error' : 'warning',
@@ -106,9 +106,14 @@ function missingFootprintIssues(
   return [createIssue(message, 'error', { components })];
 }
 
-/** The compiler counts "<trace#12 …>" on from one build to the next, and nobody else knows these numbers. */
-function withoutCounts(message: string): string {
-  return message.replaceAll(/(?<=<\w+)#\d+/g, '');
+/**
+ * The compiler counts "<trace#12 …>" on from one build to the next, and nobody else knows these numbers. Of a part that it
+ * refuses, it lists all attributes twice, which only helps to find those without a name.
+ */
+function withoutExtras(message: string): string {
+  return message
+    .replaceAll(/(?<=<\w+)#\d+/g, '')
+    .replace(/^(Could not create \w+ "[^]*?) Details: [^]*/, '$1');
 }
 
 /** Where the fault is, as the circuit names it. */

@@ -201,6 +201,7 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
       <chip name="U2" footprint="https://example.com/u2.json" />
       <resistor name="R1" resistance="1k" footprint="0402" pcbX={30} />
       <resistor name="R2" resistance="1k" footprint="0402" />
+      <chip name="U3" pinLabels={{ SH: 'SHIELD' }} />
       <trace from=".R1 > .pin1" to=".R2 > .pin1" />
       <hole diameter="2mm" pcbX={3.8} pcbY={3} />
       <hole diameter="2mm" pcbX={-3} pcbY={-4.5} />
@@ -222,6 +223,7 @@ test('what is wrong with a circuit is told beside its pictures', async () => {
     /^warning: The circuit asks for https:\/\/example.com\/u2.json/,
     /^error: .*R1 extends outside board/,
     /^error: .*not connected/,
+    /^error: Could not create chip "U3"\..*"SH".*\)$/,
   ];
   for (const message of expected) expect(problems).toContainEqual(expect.stringMatching(message));
   expect(problems.join()).not.toContain('<schematicsheet>'); // it's drawn without
