@@ -22,12 +22,22 @@ test(
     ]);
     await app.click('#files [title="bracket.gcode"]'); // lies between the model and the decisions
     await app.click('[role=tab][aria-label="Decisions"]');
+    const words = `document.querySelector('#decisions .paths .side').textContent`;
+    await app.press('#decisions', 'Delete it, as in Without-notes');
+    await app.until(`${words} === 'as in Without-notes'`);
+    writeFileSync(join(folder, 'notes.md'), 'one\ntwo\nthree\n');
+    await app.press('#decisions', 'Save these decisions');
+    const isAskedAgain = (place: string) =>
+      `document.querySelector('${place}')?.textContent.includes('Decide it again') === true`;
+    await app.until(isAskedAgain('#decisions'));
     await app.press('#decisions', 'Keep it, as in main');
+    await app.until(`${words} === 'as in main'`);
     await app.press('#decisions', 'Save these decisions');
     const merged = () => gitIn(folder)('branch', '--merged', 'main');
     await expect.poll(merged, { interval: 500 }).toContain('Without-notes');
-    expect(readFileSync(join(folder, 'notes.md'), 'utf8')).toBe('one\ntwo\n');
+    expect(readFileSync(join(folder, 'notes.md'), 'utf8')).toBe('one\ntwo\nthree\n');
     await app.until(`document.querySelector('[role=tab][aria-label="Decisions"]') === null`);
+    await app.until(`!(${isAskedAgain('#notice')})`);
     await app.until(`document.querySelector('.viewer').checkVisibility()`);
     await app.press('[role=menu]', 'Branches');
     await app.until(

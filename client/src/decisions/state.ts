@@ -26,6 +26,8 @@ export class Decisions {
   readonly sides = signal<ConflictRead | undefined>(undefined);
   readonly #history: ProjectHistory;
 
+  #isFinishing = false;
+
   /** The conflicts that this window gave to an agent. */
   readonly #given = new Set<unknown>();
 
@@ -64,7 +66,14 @@ export class Decisions {
 
   async finish(): Promise<void> {
     const revisionId = this.conflict.value?.revisionId;
-    if (revisionId !== undefined) await this.#history.ask({ type: 'finishConflict', revisionId });
+    if (revisionId === undefined || this.#isFinishing) return;
+    this.#isFinishing = true;
+    try {
+      await this.#history.keepSaved(); // what was just typed in any file would be in the way
+      await this.#history.ask({ type: 'finishConflict', revisionId });
+    } finally {
+      this.#isFinishing = false;
+    }
   }
 
   /** The agent decides on a branch of its own, which the person merges. */

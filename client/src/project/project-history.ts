@@ -84,7 +84,7 @@ export class ProjectHistory {
   readonly #problem = signal<string | undefined>(undefined);
   readonly #channel: ServiceConnection<AgentChannel>;
   readonly #scope: Scope;
-  /** A notice that offers to take something back, until a change of the status after which that would be refused. */
+  /** A notice that asks for something, or offers to take something back, until a change of the status after which that is void. */
   #offer:
     | { readonly notice: Notice; isOver(before: RevisionStatus, now: RevisionStatus): boolean }
     | undefined;
@@ -218,6 +218,12 @@ export class ProjectHistory {
       const isMerge = ({ headRevisionId }: RevisionStatus) =>
         headRevisionId === event['revisionId'];
       this.#offer = { notice: told, isOver: (before, now) => isMerge(before) && !isMerge(now) };
+    }
+    if (event.type === 'toast.error') {
+      // It may have asked for a decision that has been made since.
+      const isOver = (before: RevisionStatus, now: RevisionStatus) =>
+        now.conflicts.length < before.conflicts.length;
+      this.#offer = { notice: told, isOver };
     }
   }
 
