@@ -1,5 +1,6 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
+import type { Alphabet } from '../libraries/index.js';
 import { elementsOf, textAt, type CircuitElement, type CircuitJson } from './circuit-json.ts';
 import { kernelId } from './identity.ts';
 
@@ -134,6 +135,22 @@ export function orphanPartIssues(circuitJson: CircuitJson): KernelIssue[] {
   );
   const message = `Parts outside every schematic sheet: ${components.join(', ')}.`;
   return [createIssue(message, 'warning', { components })];
+}
+
+/** Drawings of the board show these letters, but what makes its files for a board house leaves them out without a word. */
+export function unprintedLetterIssues(
+  circuitJson: CircuitJson,
+  { glyphLineAlphabet: glyphs }: Alphabet,
+): KernelIssue[] {
+  const isPrinted = (letter: string) => /\s/.test(letter) || Object.hasOwn(glyphs, letter);
+  const texts = elementsOf(circuitJson, 'pcb_silkscreen_text').map(({ text }) => String(text));
+  return Array.from(new Set(texts)).flatMap((text) => {
+    const unprinted = Array.from(new Set(text)).filter((letter) => !isPrinted(letter));
+    if (unprinted.length === 0) return [];
+    const list = unprinted.map((letter) => `"${letter}"`).join(', ');
+    const message = `"${text}" is printed on the board without ${list}. Write it with English letters, digits and signs such as "-" and "/".`;
+    return [createIssue(message, 'warning', { text })];
+  });
 }
 
 /** Tells of simulations that can't be run. */

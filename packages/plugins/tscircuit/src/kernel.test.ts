@@ -854,6 +854,18 @@ test('lengths are as long as people write them, and those that can’t be read a
   expect(problems.join()).not.toContain('expression="0.25in"');
 });
 
+test('letters that a board house would leave out are told', async () => {
+  const { problems } = await evaluate(`() => (
+    <board width="60mm" height="20mm">
+      <silkscreentext text="Tür 5% ü" />
+      <silkscreentext text="Door 5/2" pcbY={5} />
+    </board>
+  )`);
+  expect(problems).toEqual([
+    expect.stringContaining('"Tür 5% ü" is printed on the board without "ü", "%".'),
+  ]);
+});
+
 const bodies = ['to252', 'to220_2'];
 test.for(bodies)('a diode in a "%s" is printed as other parts are there', async (footprint) => {
   const { handle } = await evaluate(`() => (

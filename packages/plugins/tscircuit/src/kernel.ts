@@ -17,7 +17,7 @@ import {
   loadModelModule,
   registerKernelModule,
 } from '@zorlen/runtime/kernel-services';
-import { loadCompiler, type CircuitCompiler } from '../libraries/index.js';
+import { loadAlphabet, loadCompiler, type CircuitCompiler } from '../libraries/index.js';
 import { circuitJsonToGlb, type GlbConvention } from './board/conversion.ts';
 import { TscircuitBuildError } from './build-error.ts';
 import type { CircuitJson } from './circuit-json.ts';
@@ -25,6 +25,7 @@ import {
   collectCircuitIssues,
   leftOutSimulationIssues,
   orphanPartIssues,
+  unprintedLetterIssues,
 } from './circuit-issues.ts';
 import { drawPcb, drawSchematic } from './drawings.ts';
 import { adaptLibrary } from './element-factories.ts';
@@ -115,6 +116,7 @@ export async function evaluate(
       ...collectCircuitIssues(circuitJson),
       ...orphanPartIssues(circuitJson),
       ...leftOutSimulationIssues(circuitJson),
+      ...unprintedLetterIssues(circuitJson, await loadAlphabet()),
       ...issues,
     ],
     ...(!hasBoard && {
