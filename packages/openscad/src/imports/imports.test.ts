@@ -70,6 +70,8 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
     4,
   ],
   ['a.dat', '1 2 3 # the first row\n4 5 6\n', 7, 'surface("a.dat")'],
+  ['a.csv', '1,2,3,\n4,5,6,\n', 7, 'surface("a.csv")'],
+  ['a.csv', '1,0;2,0;3,0\r\n4,0;5,0;6,0\r\n', 7, 'surface("a.csv")'],
   ['a.dxf', drawing, 50, 'linear_extrude(1) import("a.dxf", layer = "a")'],
   ['a.dxf', drawing, 50 + 12.5333, 'linear_extrude(1) import("a.dxf", $fn = 50)'],
   // Sizes are those that OpenSCAD gives the same drawings.
@@ -370,6 +372,7 @@ test.for<[call: string, message: string]>([
   ['linear_extrude(1) import("a.svg");', 'it is no SVG drawing'],
   ['import("a.step");', 'these can: STL, OFF, OBJ, SVG, DXF.'],
   ['surface("a.dat");', 'two rows or more'],
+  ['surface("b.dat");', 'two rows or more of numbers'],
 ])(
   'a file that makes no sense is told, and the rest of the model stays: %s',
   async ([call, message]) => {
@@ -379,6 +382,7 @@ test.for<[call: string, message: string]>([
       'a.svg': '<html/>',
       'a.step': '',
       'a.dat': '1 2\n3',
+      'b.dat': 'x y\n1 2\n3 4',
     };
     const model = await renderModel(`${call} cube(1);`, { files });
     expect(model.diagnostics[0]!.message).toContain(message);

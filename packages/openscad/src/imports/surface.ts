@@ -24,8 +24,9 @@ export function readHeights(
 ): HeightMap {
   const rows = extension === 'png' ? readPicture(bytes, isInverted) : readNumbers(bytes);
   const width = rows[0]?.length ?? 0;
-  if (width < 2 || rows.length < 2 || rows.some((row) => row.length !== width)) {
-    throw new TypeError('it needs two rows or more, all of one length.');
+  const isHeights = (row: readonly number[]) => row.length === width && !row.some(Number.isNaN);
+  if (width < 2 || rows.length < 2 || !rows.every(isHeights)) {
+    throw new TypeError('it needs two rows or more of numbers, all of one length.');
   }
   refuseTooFine(width * rows.length);
   const lowest = rows.reduce((least, row) => Math.min(least, ...row), Infinity);
@@ -43,7 +44,11 @@ function readNumbers(bytes: Uint8Array): number[][] {
   if (bytes.includes(0)) throw new TypeError(noPicture); // such as a photograph of a telephone
   const lines = new TextDecoder().decode(bytes).split(/\r?\n/);
   const rows = lines.map((line) => line.replace(/#.*/, '').trim()).filter((line) => line !== '');
-  return rows.map((line) => line.split(/[\s,]+/).map(Number));
+  return rows.map((line) => {
+    // Where decimals have a comma, as in Germany, spreadsheets write semicolons between the numbers.
+    const plain = line.includes(';') ? line.replaceAll(',', '.') : line;
+    return (plain.match(/[^\s,;]+/g) ?? []).map(Number);
+  });
 }
 
 /** Reads heights from the brightness of a picture, as people see it. */
