@@ -26,5 +26,7 @@ function tellUnknownLetters(text: string, font: unknown): void {
   const unknown = Array.from(new Set(text)).filter((letter) => letter !== '\n' && !isKnown(letter));
   if (unknown.length === 0) return;
   const named = quotedCharacters(unknown.join(''));
-  console.warn(`The font has no ${named}, and draws question marks for unknown letters.`);
+  console.warn(
+    `The font has no ${named}, and draws question marks for unknown letters. An OpenSCAD model can write them: linear_extrude(2) text("…");`,
+  );
 }
