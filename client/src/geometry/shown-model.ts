@@ -5,6 +5,8 @@ import {
   type AsideExtras,
   type ExactBoundsExtras,
 } from '@zorlen/gltf/topology';
+import { admitMechanism } from '@zorlen/kinematics';
+import type { MechanismDocument } from '@zorlen/types';
 import {
   Box3,
   Color,
@@ -68,7 +70,7 @@ export class ShownModel {
   /** Whether all surfaces lie in one plane, or the lines of a model that has nothing else. */
   readonly isFlat: boolean;
   /** How the parts move, as the kernel has told. */
-  readonly mechanism: unknown;
+  readonly mechanism: MechanismDocument | undefined;
   /** The model as it is in its file, but turned: there, y points upwards. */
   readonly #content = new Group();
   /** What the model's text marks for looking at. It can't be pointed at, and is no part of the model. */
@@ -85,10 +87,12 @@ export class ShownModel {
     const { scene, scenes } = await loader.parseAsync(glb.buffer as ArrayBuffer, '');
     const chunks = readGlbChunks(glb);
     const marked = scenes.filter(({ userData }) => (userData as Partial<AsideExtras>).qivAside);
-    return new ShownModel(scene, marked, chunks && readCadTopology(chunks)?.['mechanism']);
+    const admitted = admitMechanism(chunks && readCadTopology(chunks)?.['mechanism']);
+    const mechanism = admitted.status === 'admitted' ? admitted.mechanism : undefined;
+    return new ShownModel(scene, marked, mechanism);
   }
 
-  private constructor(scene: Object3D, marked: readonly Object3D[], mechanism: unknown) {
+  private constructor(scene: Object3D, marked: readonly Object3D[], mechanism?: MechanismDocument) {
     this.mechanism = mechanism;
     for (const node of Array.from(scene.children)) this.#content.add(node);
     if (marked.length > 0) this.#marked.add(...marked);

@@ -1,6 +1,5 @@
 import { sampleAnimation } from '@zorlen/kinematics';
-import type { MechanismAnimation } from '@zorlen/types';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Sphere } from 'three';
 import type { ToolProps } from './cut-tool.tsx';
 import { showAngle, showLength } from './lengths.ts';
@@ -11,23 +10,24 @@ export function MotionTool({ state, solids }: ToolProps) {
   const { options } = state;
   const { value: coordinates } = options.coordinates;
   const before = useRef(coordinates);
-  const [playing, play] = useState<MechanismAnimation>();
+  const [started, play] = useState<{ readonly id: string; readonly at: number }>();
   const unit = options.settings.value['grid.unit'];
-  useEffect(() => {
-    if (!playing) return undefined;
-    const begun = performance.now();
+  const { drives = [], animations = [] } =
+    motionOf(solids.mechanism, 2 * solids.bounds.getBoundingSphere(new Sphere()).radius) ?? {};
+  const playing = animations.find(({ id }) => id === started?.id);
+  // An effect would end after one more frame, which moves the joints again that were just put back.
+  useLayoutEffect(() => {
+    if (!playing || !started) return undefined;
     let frame = requestAnimationFrame(function show(now) {
-      const time = Math.max(0, now - begun) / 1000;
+      const time = Math.max(0, now - started.at) / 1000;
       options.coordinates.value = sampleAnimation({ animation: playing, time });
       const isOver = (playing.loop ?? 'none') === 'none' && time >= playing.duration;
       if (isOver) play(undefined);
       else frame = requestAnimationFrame(show);
     });
     return () => cancelAnimationFrame(frame);
-  }, [playing, options]);
+  }, [playing, started, options]);
 
-  const { drives = [], animations = [] } =
-    motionOf(solids.mechanism, 2 * solids.bounds.getBoundingSphere(new Sphere()).radius) ?? {};
   const reached = reachedCoordinates(solids.mechanism, coordinates);
   const show = ({ measure, scale }: Drive, value: number) =>
     measure === 'angle' ? showAngle(value * scale) : showLength(unit, value * scale);
@@ -66,7 +66,10 @@ export function MotionTool({ state, solids }: ToolProps) {
             key={animation.id}
             type="button"
             aria-pressed={animation === playing}
-            onClick={() => play(animation === playing ? undefined : animation)}
+            onClick={() => {
+              const isStopped = animation === playing;
+              play(isStopped ? undefined : { id: animation.id, at: performance.now() });
+            }}
           >
             {animation === playing ? 'Stop' : 'Play'} {animation.name ?? animation.id}
           </button>

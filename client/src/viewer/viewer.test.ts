@@ -219,6 +219,29 @@ test('a finger that scrolls the joints of a lamp leaves them where they are', as
   await app.press('.toolbar', 'Motion');
 });
 
+test('a lamp that moves is stopped on its way, and put back', async () => {
+  const { app, folder } = await openProject();
+  const lamp = join(import.meta.dirname, '../../public/models/lamp.replicad.ts');
+  copyFileSync(lamp, join(folder, 'bow.replicad.ts'));
+  await app.openModel('bow.replicad.ts');
+  await app.press('.toolbar', 'Motion');
+  const place = `document.querySelector('.drive input')?.valueAsNumber`;
+  const placeInTwoFrames = `new Promise((tell) =>
+    requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(() => tell(${place})))))`;
+  for (const [button, isPutBack] of [
+    ['Stop a bow', false],
+    ['Put back', true],
+  ] as const) {
+    await app.press('.tool', 'Play a bow');
+    await app.until(`${place} > 0`);
+    await app.press('.tool', button);
+    const reached = await app.inPage(placeInTwoFrames);
+    expect(reached === 0).toBe(isPutBack);
+    expect(await app.inPage(placeInTwoFrames)).toBe(reached);
+  }
+  await app.press('.toolbar', 'Motion');
+});
+
 test('on a tablet the page is as wide as the screen, also while something reaches beyond it', async () => {
   const { app, folder } = await openProject();
   const debug = await debugPage(join(folder, '../data/browser/DevToolsActivePort'));
