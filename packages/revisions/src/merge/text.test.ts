@@ -34,6 +34,22 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
     'ours',
   ],
   [
+    'parameters below one that both changed',
+    [
+      "slider('w',1,9), {name:'h',initial:2}, ",
+      "slider('w',3,9), {name:'h',initial:2}, ",
+      "slider('w',4,9), {name:'h',initial:5}, ",
+    ],
+    "slider('w',3,9), {name:'h',initial:5}, ",
+    'ours',
+  ],
+  [
+    'values with their types',
+    ['w:number=1; h:number=2; ', 'w:number=3; h:number=2; ', 'w:number=4; h:number=5; '],
+    'w:number=3; h:number=5; ',
+    'ours',
+  ],
+  [
     'a value that both added',
     ['w=1; h=2; ', 'w=4; l=1; h=2; ', 'w=5; h=6; l=3; '],
     'w=4; l=1; h=2; ',

@@ -79,13 +79,18 @@ function lineByLine(
   });
 }
 
-/** That of a line such as `wall = 2; // mm` or `wall: 2,`. Lines of code have none: they make sense only together. */
+/**
+ * That of a line such as `wall = 2; // mm`, `wall: 2,` or `slider('wall', 2, 1, 4),`. Lines of code have none: they make sense
+ * only together.
+ */
 function nameOfValue(line: string): string | undefined {
-  return valueLine.exec(line)?.[1]!.trim();
+  return (valueLine.exec(line)?.[1] ?? definitionLine.exec(line)?.[1])?.trim();
 }
 
 const value = /[-+]?\.?\d[\w.]*|true|false|"[^"]*"|'[^']*'|\[[-+\d.,\s]*\]/.source;
 const valueLine = new RegExp(
-  `^([\\p{L}\\p{N}\\s_$"'.-]+)[=:]\\s*(?:${value})[\\s;,]*(?:(?://|#)[^]*)?$`,
+  `^([\\p{L}\\p{N}\\s_$"'.-]+)(?::\\s*\\w+\\s*(?==))?[=:]\\s*(?:${value})[\\s;,]*(?:(?://|#)[^]*)?$`,
   'iu',
 );
+/** One of a list, such as the parameters of a script. */
+const definitionLine = /^\s*(?:\w+\(|\{\s*name:)\s*("[^"]+"|'[^']+')[^()[\]{}]*[)}],\s*$/;
