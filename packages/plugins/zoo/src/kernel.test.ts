@@ -177,6 +177,7 @@ test('parts have the same names and colours in a picture and in a STEP file', as
       screw = spare |> translate(z = 50)
       housing = ${round(0, 5)} |> appearance(color = "#4682b4", opacity = 50)
       lid = clone(housing) |> translate(z = 9) |> appearance(color = "#4682b4", opacity = 50)
+      pins = ${round(0, 7)} |> patternLinear3d(instances = 2, distance = 9, axis = [0, 1, 0])
       ${round(0, 20)}`,
     'flange.kcl': `${round(20, 2)} |> appearance(color = "#ff8800")`,
     'feet/main.kcl': `sole = ${round(40, 1)}\n${round(60, 3)}`,
@@ -186,7 +187,9 @@ test('parts have the same names and colours in a picture and in a STEP file', as
   const handle = await started.evaluate('main.kcl');
   const { content } = await started.render(handle, { content: { includeTopology: true } });
   const { nodes = [] } = readGlbJson(content as Uint8Array);
-  const names = ['bolt', 'screw', 'ring', 'ring 2', 'feet', 'feet 2', 'housing', 'lid', 'Shape 9'];
+  const copies = ['ring 2', 'pins[1]'];
+  const imported = ['bolt', 'screw', 'ring', 'feet', 'feet 2'];
+  const names = [...imported, 'housing', 'lid', 'pins[0]', 'Shape 11', ...copies];
   expect(nodes.map(({ name }) => name).toSorted()).toEqual(names.toSorted());
 
   const { files } = await started.export('step', handle);
@@ -205,7 +208,7 @@ test('parts have the same names and colours in a picture and in a STEP file', as
   );
   // FreeCAD shows the names of shapes, and not those of their places.
   const shapes = decodeStep(files[0]!.bytes).matchAll(/\bPRODUCT\('(.*?)'/g);
-  const ofShapes = ['assembly', ...names.filter((name) => name !== 'ring 2')];
+  const ofShapes = ['assembly', ...names.filter((name) => !copies.includes(name))];
   expect(Array.from(shapes, ([, name]) => name).toSorted()).toEqual(ofShapes.toSorted());
 });
 

@@ -35,7 +35,8 @@ function withOwnShapes(
   const firstOf = new ShapeMap<Shape, string>(oc);
   return solids.map((solid) => {
     const { id, shape, look } = solid;
-    const presentation = JSON.stringify([names.get(id), look]);
+    const name = names.get(id)?.replace(/\[\d+\]$/, ''); // "bolts[3]" of a pattern is one of the bolts
+    const presentation = JSON.stringify([name, look]);
     const first = firstOf.getOrInsertComputed(shape.Located(origin), () => presentation);
     if (first === presentation) return solid;
     const copy = new oc.BRepBuilderAPI_Transform(shape, new oc.gp_Trsf(), true, false);
