@@ -21,6 +21,7 @@ export function changeEdges(library: ReplicadLibrary, change: EdgeChange): TopoD
   const oc = library.getOC() as OpenCascadeInstance;
   const { solid, sizes, attempt } = change;
   const largest = Math.max(...sizes);
+  const isSized = largest > 0 && largest < Infinity;
   let answer: () => TopoDS_Shape;
   try {
     const result = attempt(1);
@@ -37,10 +38,10 @@ export function changeEdges(library: ReplicadLibrary, change: EdgeChange): TopoD
     };
   } catch (error) {
     answer = () => {
-      throw error;
+      throw isSized && hasCurvedWalls(solid) ? new Error(describeMisfit(change)) : error;
     };
   }
-  if (!(largest > 0 && largest < Infinity)) return answer();
+  if (!isSized) return answer();
 
   const changeBelow = (size: number): TopoDS_Shape | undefined => {
     try {

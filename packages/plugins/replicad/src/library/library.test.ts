@@ -92,15 +92,18 @@ test('a fillet or chamfer that is too large names a size that fits', () => {
 });
 
 test('a fillet that would break a letter is refused, as its mesh may never end', () => {
-  const round = (letter: string) => () => {
-    const solid = library.drawText(letter, { fontSize: 12 }).sketchOnPlane() as Sketch;
-    return solid.extrude(3).fillet(0.25, (edges) => edges.inPlane('XY', 3));
-  };
+  const round =
+    (letter: string, radius = 0.25) =>
+    () => {
+      const solid = library.drawText(letter, { fontSize: 12 }).sketchOnPlane() as Sketch;
+      return solid.extrude(3).fillet(radius, (edges) => edges.inPlane('XY', 3));
+    };
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   expect(round('r')).toThrow('One of 0.2 mm does. A larger one may, too.');
   let minutes = 0; // so no size is found in time
   clock.mockImplementation(() => (minutes += 1) * 60_000);
   expect(round('e')).toThrow("A fillet of 0.25 mm doesn't fit at these edges. Try a smaller size.");
+  expect(round('O', 1)).toThrow("A fillet of 1 mm doesn't fit at these edges. Try a smaller size.");
   clock.mockRestore();
 });
 
