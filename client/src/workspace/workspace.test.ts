@@ -221,6 +221,10 @@ test('a file of modules leaves its model in view, also while half a number stand
 
   write(`wall = 4;\n${screws}\nscrew();`);
   await sees('screws.scad', 'screws.scad', '2 × 3 × 9 mm');
+  write(`wall = 4;\n${screws}`);
+  await sees('box.scad', 'screws.scad', '× 9 mm');
+  write(`wall = 4;\n${screws}\nscrew();`);
+  await sees('screws.scad', 'screws.scad', '2 × 3 × 9 mm');
   await app.inPage(chooseTab('box.scad'));
   await sees('box.scad', 'box.scad', '× 9 mm');
 });

@@ -89,6 +89,8 @@ export class Workspace {
   readonly #turnedTo = signal<string | undefined>(undefined);
   /** Why each text that was looked at is shown once it is a model: it was new or empty then, or only helps others. */
   readonly #awaited = new Map<string, 'new' | 'helper' | undefined>();
+  /** A helper in which somebody tries a module, and the model whose place it took. */
+  #trial: { readonly helper: string; readonly model: string | undefined } | undefined;
   readonly #viewers = signal<ReadonlyMap<string, ViewerState>>(new Map());
   /** The tab of the view that was used last. */
   readonly #activeView = signal<LayoutTab>(modelTab);
@@ -216,6 +218,7 @@ export class Workspace {
     this.#replaceTabs(
       (tab) => (isMoved(tab) ? { ...tab, path: moved(tab['path'] as string) } : tab) as LayoutTab,
     );
+    this.#trial = undefined;
     for (const [path, reason] of Array.from(this.#awaited)) {
       if (isAtOrBelow(path, from)) this.#awaited.set(moved(path), reason);
     }
@@ -337,14 +340,26 @@ export class Workspace {
     const reason = this.#awaited.get(path);
     const isModel = !isToldByText(path) || this.#isModelText(text, path);
     const isHelper = !isModel && isSurelyModelName(path);
-    if (isHelper) this.#awaited.set(path, 'helper');
+    if (isHelper) {
+      this.#awaited.set(path, 'helper');
+      this.#endTrial(path);
+    }
     const isSeen = isModel || (isHelper && this.mainModel.peek() === undefined);
     if (reason === undefined || !isSeen) return;
     this.#awaited.set(path, undefined);
+    if (reason === 'helper') this.#trial = { helper: path, model: this.mainModel.peek() };
     untracked(() => {
       const view = this.#turnTo(path);
       if (!this.#sharesGroup(view, path)) this.#bringToFront(view); // or it would hide what the person types
     });
+  }
+
+  /** Without the call, the helper has nothing to show. */
+  #endTrial(path: string): void {
+    const { helper, model } = this.#trial ?? {};
+    if (path !== helper) return;
+    this.#trial = undefined;
+    if (model !== undefined && this.mainModel.peek() === path) untracked(() => this.#turnTo(model));
   }
 
   #noteTurn(): void {
