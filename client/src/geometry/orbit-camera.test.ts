@@ -96,6 +96,20 @@ test('who comes back to a model sees as much of it as before, though the picture
   expect(orbit.distance).toBeCloseTo(distance, 9);
 });
 
+test('who comes back to a model sees it as before, also after a part was moved and put back', () => {
+  const orbit = createOrbit();
+  const chest = boundsOf(boxOf([80, 50, 40]));
+  orbit.follow(chest);
+  const { distance } = orbit;
+  orbit.include(boundsOf(boxOf([80, 150, 40], [0, -50, 0])));
+  orbit.include(chest);
+  const { sight } = orbit;
+  orbit.leave();
+  orbit.follow(chest);
+  orbit.sight = sight;
+  expect(orbit.distance).toBeCloseTo(distance, 9);
+});
+
 test('keys look at a detail and at the whole model again, but leave the zoom of the page to the browser', () => {
   const canvas = createCanvas();
   const orbit = createOrbit(canvas);

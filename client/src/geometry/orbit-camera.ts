@@ -42,6 +42,8 @@ export class OrbitCamera {
   #isParallel = false;
   #freeHeight = 1;
   #bounds: Sphere | undefined;
+  /** The bounds while no joint is moved. */
+  #boundsAtRest = new Sphere();
   /** How far the eye was before it stepped back from a model that grew, and where it has been since. */
   #steppedBack: { readonly from: number; readonly to: number } | undefined;
 
@@ -188,6 +190,7 @@ export class OrbitCamera {
     const bounds = box.getBoundingSphere(new Sphere());
     if (bounds.radius <= 0) return this.leave(); // there is nothing to see
     this.#bounds = bounds;
+    this.#boundsAtRest = bounds;
     this.#controls.minDistance = bounds.radius / 500;
     this.#controls.maxDistance = bounds.radius * 30;
     const wouldBeLost =
@@ -218,7 +221,9 @@ export class OrbitCamera {
 
   /** What moves out of its place is seen too. The picture stays as it is. */
   include(box: Box3): void {
-    this.#bounds?.union(box.getBoundingSphere(new Sphere()));
+    if (!this.#bounds) return;
+    // Not all that was ever moved: who put it back would find the model too near when they come back to it.
+    this.#bounds = this.#boundsAtRest.clone().union(box.getBoundingSphere(new Sphere()));
     this.#fitDepth();
   }
 
