@@ -252,16 +252,24 @@ async function refuseSecondBackup(
   }
 }
 
-/** Somebody may have renamed the backup. Where a project was copied, that of the copy can have all revisions, too. */
+/**
+ * Somebody may have renamed the backup, or put it into a folder there. Where a project was copied, that of the copy can have
+ * all revisions, too.
+ */
 async function backupsWith(
   heads: readonly NamedHead[],
   folder: string,
   names: readonly string[],
 ): Promise<string[]> {
   const ids = heads.map(({ head }) => head);
+  const namesIn = async (name: string) => {
+    const below = await readdir(join(folder, name)).catch(() => []); // it may be a file
+    return [name, ...below.map((one) => join(name, one))];
+  };
   const found: string[] = [];
-  for (const name of names) {
-    if (name.endsWith('.git') && (await hasRevisions(join(folder, name), ids))) found.push(name);
+  for (const path of (await Promise.all(names.map(namesIn))).flat()) {
+    const isCalledSo = /[^\\/]\.git$/.test(path); // other than the history of a project's own folder
+    if (isCalledSo && (await hasRevisions(join(folder, path), ids))) found.push(path);
   }
   return found;
 }

@@ -8,7 +8,7 @@ import {
   renameSync,
   writeFileSync,
 } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { canRun, eventually } from '@zorlen/core/testing';
 import { formatProjectIdentity } from '@zorlen/project';
 import { expect, test } from 'vitest';
@@ -147,6 +147,7 @@ test.for([
   ['on the same drive', '', ''],
   ['on a drive with another path', '1', ''],
   ['that somebody has renamed', '', 'rotary-'],
+  ['that somebody has put into a folder', '', 'knobs/rotary-'],
 ] as const)('a backup %s gets no second one beside it unasked', async ([, ending, prefix]) => {
   const drive = join(temporaryFolder(), 'drive');
   mkdirSync(drive);
@@ -154,6 +155,7 @@ test.for([
   await connect(drive);
   await revisions.close();
   const name = `${prefix}${basename(folder)}.git`;
+  mkdirSync(dirname(join(drive, name)), { recursive: true });
   renameSync(join(drive, `${basename(folder)}.git`), join(drive, name));
   writeFileSync(join(drive, 'notes.git'), '');
   const copy = join(temporaryFolder(), 'called otherwise');
@@ -167,7 +169,7 @@ test.for([
   device.revisions.send({ type: 'remote', event: wish });
   const error = expect.stringContaining(`Choose “${name}” itself`);
   await eventually(() => expect(device.revisions.status.remote).toMatchObject({ error }));
-  expect(readdirSync(moved).toSorted()).toEqual(['notes.git', name].toSorted());
+  expect(readdirSync(moved).toSorted()).toEqual(['notes.git', name.split('/')[0]].toSorted());
   await device.connect(join(moved, name));
   await device.revisions.close();
 });
