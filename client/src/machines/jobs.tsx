@@ -1,5 +1,10 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtime/machines';
+import {
+  fffProcessOf,
+  isLiveRun,
+  type MachineCheck,
+  type MachineJob,
+} from '@zorlen/runtime/machines';
 import { isProgram } from '../program/names.ts';
 import { shownProject } from '../project/shown-project.ts';
 import { openChecks, openJobs } from './attention.ts';
@@ -71,6 +76,7 @@ function Earlier({ jobs }: EndedProps) {
 function Job({ job, entry, state }: JobProps) {
   const { program, requestedBy } = job;
   const { capabilities } = entry.descriptor;
+  const { run } = entry.snapshot;
   const isWaiting = job.state === 'awaiting-approval';
   const card = useRef<HTMLElement>(null);
   const isWanted = state.jobs.wanted.value === job.jobId;
@@ -108,7 +114,15 @@ function Job({ job, entry, state }: JobProps) {
       ))}
       {isWaiting && <Outdated job={job} entry={entry} state={state} />}
       <LookThrough job={job} state={state} />
-      {isWaiting && <Decision job={job} entry={entry} state={state} />}
+      {isWaiting && (
+        <Decision
+          // Another program leaves its part there, so what was confirmed before may no longer be so.
+          key={`${run?.runId} ${isLiveRun(run)}`}
+          job={job}
+          entry={entry}
+          state={state}
+        />
+      )}
       {job.state === 'awaiting-start' && <Withdraw job={job} state={state} />}
     </article>
   );

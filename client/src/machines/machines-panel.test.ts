@@ -79,11 +79,18 @@ test('a machine is added, homed, runs a program, is jogged while a button is pre
   await app.until(`!document.querySelector('#machines .machine').textContent.includes('Not safe')`);
   await choose('Check again', '#machines .job button');
   await choose('Look through it', '#machines .job button');
-  await app.click('#machines .confirmation input');
+  await choose('Run a program …', '#machines button');
+  await choose('Check', '#machines form button');
+  const confirmations = `[...document.querySelectorAll('#machines .confirmation input')]`;
+  await app.until(`${confirmations}.length === 2`);
+  await app.inPage(`for (const one of ${confirmations}) one.click()`);
   await choose('Start on Bench machine', '#machines button');
   await app.until(
     `document.querySelector('#machines .jobs').textContent.includes('part.gcode: Done')`,
   );
+  // The second program would meet what the first one has left there.
+  await app.until(`${confirmations}.map(({ checked }) => checked).join() === 'false'`);
+  await choose('Withdraw', '#machines .job button');
 
   await choose('Camera', '#machines button');
   await app.until(`document.querySelector('#machines img')?.naturalWidth === 64`);
