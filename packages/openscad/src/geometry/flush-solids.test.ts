@@ -37,14 +37,15 @@ test.for(trialSeeds(1, 2, 3))(
         ['lower.stl', stlOf(lower)],
         ['upper.stl', stlOf(upper)],
       ]);
+      const turn = ['', 'rotate([12, 34, 56])'][random(2)]!; // each by itself
       const [a, b] = [
-        blocks[random(blocks.length)]!(lower, 'lower.stl'),
+        `${turn} ${blocks[random(blocks.length)]!(lower, 'lower.stl')}`,
         blocks[random(blocks.length)]!(upper, 'upper.stl'),
       ];
       const place = [between(-2, 2), between(-2, 2), isHole ? 0 : height];
       const source = isHole
-        ? `difference() { ${a} translate([${place.join()}]) ${b} }`
-        : `union() { ${a} translate([${place.join()}]) ${b} }`;
+        ? `difference() { ${a} ${turn} translate([${place.join()}]) ${b} }`
+        : `union() { ${a} ${turn} translate([${place.join()}]) ${b} }`;
       const areaOf = async (text: string) =>
         (await renderModel(text, { binaryFiles }, engine)).area;
       const foot = upper[0] * upper[1];

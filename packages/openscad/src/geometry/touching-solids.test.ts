@@ -21,8 +21,9 @@ test.for(trialSeeds(1, 2, 3))('blocks that touch leave no flat faces (seed %i)',
       size: side().map((length) => Math.max(1, length)),
     }));
     const [first, ...others] = boxes as [Box, Box, Box];
+    const turn = step % 2 === 0 ? '' : 'rotate([12, 34, 56])'; // each by itself
     const [a, b, c] = boxes.map(
-      ({ corner, size }) => `translate([${corner.join()}]) cube([${size.join()}]);`,
+      ({ corner, size }) => `${turn} translate([${corner.join()}]) cube([${size.join()}]);`,
     );
     for (const [source, isPart] of [
       [`intersection() { ${a} ${b} }`, (cell) => isIn(first, cell) && isIn(others[0]!, cell)],
