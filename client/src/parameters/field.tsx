@@ -197,13 +197,13 @@ interface TypedTextProps extends InputProps {
 }
 
 function TypedText({ field, state, draft, about, shown, inputMode = undefined }: TypedTextProps) {
-  /** The text that couldn't be saved, until the person has given it up. */
-  const unsaved = useRef<string>(undefined);
-  if (draft.isUnsaved || draft.text === undefined) unsaved.current = draft.text;
-  /** Browsers send no `change` for a text that they have sent before, though it couldn't be saved then. */
-  const saveAgain = () => {
+  /** The text that was refused, until the person has given it up. */
+  const refused = useRef<string>(undefined);
+  if (draft.problem !== undefined || draft.text === undefined) refused.current = draft.text;
+  /** Browsers send no `change` for a text that they have sent before, though the disk or the model may take it now. */
+  const submitAgain = () => {
     const text = state.drafts.value.get(field.pointer)?.text;
-    if (text !== undefined && text === unsaved.current) void state.submit(field, text);
+    if (text !== undefined && text === refused.current) void state.submit(field, text);
   };
   return (
     <input
@@ -215,11 +215,11 @@ function TypedText({ field, state, draft, about, shown, inputMode = undefined }:
       onInput={({ currentTarget }) => state.type(field, currentTarget.value)}
       onChange={({ currentTarget }) => void state.submit(field, currentTarget.value)}
       onKeyDown={({ key }) => {
-        if (key === 'Enter') saveAgain();
+        if (key === 'Enter') submitAgain();
       }}
       onBlur={({ currentTarget }) => {
         if (currentTarget === document.activeElement) return; // only the window was left
-        saveAgain();
+        submitAgain();
         state.leave(field);
       }}
     />

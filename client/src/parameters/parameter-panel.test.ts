@@ -290,7 +290,7 @@ test('two numbers are replaced by double clicks, though a line comes between the
     .toEqual({ width: 75, depth: 55 });
 });
 
-test('a number that couldn’t be saved is saved by the next Enter, and also where it is typed again and left', async () => {
+test('a number that was refused is taken by the next Enter once it can be, and also where it is typed again and left', async () => {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, 'shelf.scad'), 'width = 70;\ndepth = 40;\ncube([width, depth, 9]);');
   await app.click('#files [title="shelf.scad"]');
@@ -331,6 +331,18 @@ test('a number that couldn’t be saved is saved by the next Enter, and also whe
   await app.inPage(`document.activeElement.blur()`);
   await expect.poll(saved).toEqual({ width: 80 });
   await app.until(`document.querySelector('#parameters .problem').textContent === ''`);
+
+  const allow = async (max: number) => {
+    writeFileSync(join(folder, 'shelf.scad'), `width = 70; // [0:${max}]\ncube(width);`);
+    await app.until(`document.querySelector('#parameters [type=range]')?.max === '${max}'`);
+  };
+  await allow(120);
+  await type('150');
+  await enter();
+  await app.until(`document.querySelector('#parameters .problem').textContent !== ''`);
+  await allow(200);
+  await enter();
+  await expect.poll(saved).toEqual({ width: 150 });
 });
 
 test('what somebody types for one group of values doesn’t land in another that is chosen elsewhere meanwhile', async () => {
