@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { OpenScadEngine } from '../engine.ts';
 import { renderModel } from '../fixtures/render-model.ts';
 import { makeAssemblies } from './fixtures/assemblies.ts';
 
-test.for(await makeAssemblies())('$name', async ({ file, volume, leftVolume }) => {
+test.for(await makeAssemblies())('$name', async ({ file, solids, volume, leftVolume }) => {
   const binaryFiles = new Map([['a.stl', file]]);
   const whole = await renderModel('import("a.stl");', { binaryFiles });
   expect(whole.volume).toBeCloseTo(volume, 1);
@@ -12,4 +13,9 @@ test.for(await makeAssemblies())('$name', async ({ file, volume, leftVolume }) =
   const besideBlock = 'import("a.stl"); translate([200, 0, 0]) cube(10);';
   const both = await renderModel(besideBlock, { binaryFiles });
   expect(both.volume).toBeCloseTo(volume + 1000, 1);
+  const engine = new OpenScadEngine({ parts: async () => () => solids });
+  const files = new Map([['a.parts', file]]);
+  const model = besideBlock.replace('.stl', '.parts');
+  const parts = await renderModel(model, { binaryFiles: files }, engine);
+  expect(parts.volume).toBeCloseTo(volume + 1000, 1);
 });

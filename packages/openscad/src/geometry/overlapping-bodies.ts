@@ -1,4 +1,4 @@
-import { createGroups, doBoxesMeet } from '@zorlen/gltf';
+import { doBoxesMeet } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { turnBody, type Body } from './bodies.ts';
 import { intersectSolids } from './intersect.ts';
@@ -10,7 +10,7 @@ export type DoMeet = typeof doBoxesMeet;
 
 /**
  * The solid of bodies that overlap, or undefined if none do. Left apart, they would count twice there, and a hole would be
- * cut into one of them only, so that the other fills it. Bodies that no other one overlaps stay as they are.
+ * cut into one of them only, so that the other fills it.
  */
 export function joinOverlappingBodies(
   kernel: GeometryKernel,
@@ -18,37 +18,14 @@ export function joinOverlappingBodies(
   bodies: readonly Body[],
   doMeet: DoMeet = doOverlap,
 ): Manifold | undefined {
-  const { meeting = [], alone = [] } = Object.groupBy(clustersOf(bodies, doMeet), (cluster) =>
-    cluster.filter(({ volume }) => volume > 0).length > 1 ? 'meeting' : 'alone',
-  );
-  if (meeting.length === 0) return undefined;
-  const parts = meeting.map((cluster) => joinCluster(kernel, mesh, cluster));
-  if (alone.length > 0) parts.push(solidOf(kernel, mesh, alone.flat()));
-  const solid = kernel.Manifold.compose(parts);
-  for (const part of parts) part.delete();
-  return solid;
-}
-
-/** Brings together what meets, also by way of others. */
-function clustersOf(bodies: readonly Body[], doMeet: DoMeet): Body[][] {
-  const fromLeft = bodies.toSorted((one, other) => one.min[0] - other.min[0]);
-  const groups = createGroups(bodies.length);
-  let near: number[] = [];
-  for (const [at, body] of fromLeft.entries()) {
-    near = near.filter((other) => fromLeft[other]!.max[0] >= body.min[0]);
-    for (const other of near) if (doMeet(body, fromLeft[other]!)) groups.join(at, other);
-    near.push(at);
-  }
-  return [...Map.groupBy(fromLeft, (_, at) => groups.groupOf(at)).values()];
-}
-
-function joinCluster(kernel: GeometryKernel, mesh: Mesh, bodies: readonly Body[]): Manifold {
   const filled = bodies.filter(({ volume }) => volume > 0);
+  if (spread(filled, doMeet).length < 2) return undefined;
+  // The library joins wrongly what touches within a layer.
+  const solids = spread(filled, doBoxesMeet).map((layer) => solidOf(kernel, mesh, layer));
   const hollows = bodies.filter(({ volume }) => volume < 0);
-  const solids = spread(filled).map((layer) => solidOf(kernel, mesh, layer));
   if (hollows.length === 0) return join(kernel, solids);
   for (const hollow of hollows) turnBody(mesh, hollow);
-  const holes = spread(hollows).map((layer) => solidOf(kernel, mesh, layer));
+  const holes = spread(hollows, doBoxesMeet).map((layer) => solidOf(kernel, mesh, layer));
   // Solid is what lies in more bodies than hollows, such as a ball that is loose in one.
   const emptied = countCovers(kernel, holes, holes.length);
   const covered = countCovers(kernel, solids, holes.length + 1);
@@ -64,11 +41,11 @@ function joinCluster(kernel: GeometryKernel, mesh: Mesh, bodies: readonly Body[]
 }
 
 /** Spreads bodies over so many layers that those of one lie apart: joining 10,000 one by one takes minutes. */
-function spread(bodies: readonly Body[]): Body[][] {
+function spread(bodies: readonly Body[], doMeet: DoMeet): Body[][] {
   const layers: { readonly all: Body[]; near: Body[] }[] = [];
   for (const body of bodies.toSorted((one, other) => one.min[0] - other.min[0])) {
     for (const layer of layers) layer.near = layer.near.filter(({ max }) => max[0] >= body.min[0]);
-    let free = layers.find(({ near }) => !near.some((other) => doBoxesMeet(body, other)));
+    let free = layers.find(({ near }) => !near.some((other) => doMeet(body, other)));
     if (!free) layers.push((free = { all: [], near: [] }));
     free.all.push(body);
     free.near.push(body);

@@ -7,9 +7,11 @@ import { restoreDecimals } from './restored-decimals.ts';
 import { isTurned, workUpright } from './upright.ts';
 
 /** Makes one solid of the bodies of a file. Those that were turned as a whole are joined as they stood before. */
-export function settleFile(kernel: GeometryKernel, solid: Manifold): Manifold {
+export function settleFile(kernel: GeometryKernel, solid: Manifold, doMeet?: DoMeet): Manifold {
   const mesh = solid.getMesh();
-  if (!doBodiesMeet(bodiesOf(mesh)) || !isTurned(mesh)) return settleBodies(kernel, solid);
+  if (!doBodiesMeet(bodiesOf(mesh)) || !isTurned(mesh)) {
+    return settleBodies(kernel, solid, doMeet);
+  }
   return workUpright(solid, (upright) => settleBodies(kernel, upright, doBoxesMeet));
 }
 

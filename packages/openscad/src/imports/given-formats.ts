@@ -1,6 +1,8 @@
+import { doBoxesMeet } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
-import type { GeometryKernel, TriangleMesh } from '../geometry/kernel.ts';
-import { createFileMesh, OpenMeshError } from '../geometry/meshes.ts';
+import type { GeometryKernel } from '../geometry/kernel.ts';
+import { createFileMesh } from '../geometry/meshes.ts';
+import { settleFile } from '../geometry/settled-bodies.ts';
 
 /** Gives each solid of a file by the corners of its triangles, in millimetres. */
 export type SolidsReader = (file: {
@@ -30,21 +32,15 @@ export class GivenFormats {
 
   /** Joins what the file has. The format has to be loaded. */
   read(kernel: GeometryKernel, format: string, file: Parameters<SolidsReader>[0]): Manifold {
-    const meshes = this.#loaded.get(format)!(file).map(separateTriangles);
-    const solids: Manifold[] = [];
-    try {
-      for (const mesh of meshes) solids.push(createFileMesh(kernel, mesh));
-      return kernel.Manifold.union(solids);
-    } catch (error) {
-      if (!(error instanceof OpenMeshError)) throw error;
-      const positions = meshes.flatMap((mesh) => [...mesh.positions]);
-      throw new OpenMeshError(error.message, separateTriangles(Float32Array.from(positions)));
-    } finally {
-      for (const solid of solids) solid.delete();
+    const solids = this.#loaded.get(format)!(file);
+    if (solids.length === 0) return kernel.Manifold.union([]);
+    const positions = new Float32Array(solids.reduce((sum, { length }) => sum + length, 0));
+    let start = 0;
+    for (const solid of solids) {
+      positions.set(solid, start);
+      start += solid.length;
     }
+    const triangles = new Uint32Array(positions.length / 3).map((_, corner) => corner);
+    return settleFile(kernel, createFileMesh(kernel, { positions, triangles }), doBoxesMeet);
   }
-}
-
-function separateTriangles(positions: Float32Array): TriangleMesh {
-  return { positions, triangles: new Uint32Array(positions.length / 3).map((_, corner) => corner) };
 }
