@@ -81,7 +81,7 @@ export {
   withoutTwins,
   type SurfaceBody,
 } from './mending/bodies.ts';
-export { areaOf } from './mending/fill-holes.ts';
+export { areaOf, type FillRim } from './mending/fill-holes.ts';
 export { mendSurface } from './mending/mend-surface.ts';
 export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';

@@ -7,10 +7,10 @@ import { startOcct } from './fixtures/start-occt.ts';
 import { readStl } from './read-stl.ts';
 
 const oc = await startOcct();
-const joinBodies = await loadBodyJoiner();
+const joiner = await loadBodyJoiner();
 
 test.for(await makeAssemblies())('$name', ({ file, volume, leftVolume }) => {
-  const solid = readStl(oc, file, joinBodies);
+  const solid = readStl(oc, file, joiner);
   expect(measureVolume(oc, solid).size).toBeCloseTo(volume, 1);
   const rightSide = new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(0, -50, -50), 50, 100, 100).Shape();
   const { shape } = combineSolids(oc, 'cut', solid, [rightSide]);

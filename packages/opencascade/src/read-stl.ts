@@ -11,6 +11,7 @@ import {
   weldCorners,
   writeStlCorners,
   type ExactSurface,
+  type FillRim,
   type Surface,
 } from '@zorlen/gltf';
 import type { TopoDS_Shape, TopoDS_Shell } from 'replicad-opencascadejs';
@@ -22,23 +23,29 @@ import type { OpenCascadeInstance } from './instance.ts';
 
 const MOST_SEWN = 20_000; // sewing took 57 s for a lamp's foot of 59,000 triangles, and 3 s for a third of it
 
+interface BodyJoiner {
+  /** Gives bodies that meet as one closed surface, if any do. */
+  join(surface: Surface): ExactSurface | undefined;
+  readonly fillRim: FillRim;
+}
+
 /**
- * The solids of an STL file, with triangles joined to flat faces. The caller owns them. `joinBodies` gives those that meet
- * as one closed surface, if any do. Larger holes are closed only where somebody is told of them.
+ * The solids of an STL file, with triangles joined to flat faces. The caller owns them. Larger holes are closed only where
+ * somebody is told of them.
  */
 export function readStl(
   oc: OpenCascadeInstance,
   bytes: Uint8Array,
-  joinBodies: (surface: Surface) => ExactSurface | undefined,
+  joiner: BodyJoiner,
   tellOfHoles?: () => void,
 ): TopoDS_Shape {
   const file = plainStl(bytes);
   const corners = readStlCorners(file);
-  const mended = mendTriangles(corners);
+  const mended = mendTriangles(corners, joiner.fillRim);
   const isMended = mended !== undefined && (!mended.isGuessed || tellOfHoles !== undefined);
   if (isMended && mended.isGuessed) tellOfHoles?.();
   const surface = isMended ? mended : weldCorners(corners);
-  const joined = joinBodies(surface);
+  const joined = joiner.join(surface);
   if (!joined) {
     const isLarge = surface.triangles.length / 3 > MOST_SEWN;
     return makeSolid(oc, isLarge ? surface : undefined, isMended ? writeSurface(surface) : file);

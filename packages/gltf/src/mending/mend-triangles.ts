@@ -1,7 +1,7 @@
 import { isEveryEdgePaired } from '../closed-mesh.ts';
 import { weldTriangles } from '../weld.ts';
 import { bodiesOf, lengthOf, surfaceOf, withoutTwins, type SurfaceBody } from './bodies.ts';
-import { areaOf, type FilledSurface } from './fill-holes.ts';
+import { areaOf, type FilledSurface, type FillRim } from './fill-holes.ts';
 import { mendSurface } from './mend-surface.ts';
 import { openCornersOf } from './open-edges.ts';
 import { withoutRepeats } from './repeated-faces.ts';
@@ -19,7 +19,10 @@ export interface MendedTriangles extends Surface {
  * The triangles of a file as one closed surface, or undefined if they are that already, or too little of it. Three corners
  * for each triangle.
  */
-export function mendTriangles(corners: Float32Array): MendedTriangles | undefined {
+export function mendTriangles(
+  corners: Float32Array,
+  fillLongRim?: FillRim,
+): MendedTriangles | undefined {
   if (corners.length % 9 !== 0) return undefined;
   const surface = weldCorners(corners);
   const { positions, triangles } = surface;
@@ -33,7 +36,7 @@ export function mendTriangles(corners: Float32Array): MendedTriangles | undefine
     const single = withoutTwinBodies(surface);
     return single && { ...single, isGuessed: false };
   }
-  const filled = mendSurface(surface);
+  const filled = mendSurface(surface, fillLongRim);
   if (!filled) return undefined;
   const mended = withoutSheets(filled);
   const isSolid = (body: SurfaceBody) => Math.abs(body.volume) > LEAST_VOLUME * lengthOf(body) ** 3;

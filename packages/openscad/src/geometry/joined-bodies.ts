@@ -3,22 +3,28 @@ import {
   doBoxesMeet,
   findOpposites,
   type ExactSurface,
+  type FillRim,
   type Surface,
 } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import { bodiesOf } from './bodies.ts';
 import { abandonGeometryKernel, loadGeometryKernel, moveCorners } from './kernel.ts';
+import { createRimFiller } from './mend-faces.ts';
 import { createFileMesh, joinedTriangles, OpenMeshError } from './meshes.ts';
 import { settleBodies } from './settled-bodies.ts';
 import { workUpright } from './upright.ts';
 
-/** Gives bodies that touch or overlap as one closed surface. Undefined where none do, or where faces are missing. */
-export type JoinBodies = (surface: Surface) => ExactSurface | undefined;
+export interface BodyJoiner {
+  /** Gives bodies that touch or overlap as one closed surface. Undefined where none do, or where faces are missing. */
+  join(surface: Surface): ExactSurface | undefined;
+  /** For holes with many corners around them, which have to be closed first. */
+  readonly fillRim: FillRim;
+}
 
 /** For other kernels. After a failure the library starts anew, so ask for this before each use. */
-export async function loadBodyJoiner(): Promise<JoinBodies> {
+export async function loadBodyJoiner(): Promise<BodyJoiner> {
   const kernel = await loadGeometryKernel();
-  return (surface) => {
+  const join: BodyJoiner['join'] = (surface) => {
     try {
       const written = createFileMesh(kernel, surface);
       const bodies = bodiesOf(written.getMesh()); // in the surface, those with a corner in common are one
@@ -37,6 +43,7 @@ export async function loadBodyJoiner(): Promise<JoinBodies> {
       return undefined;
     }
   };
+  return { join, fillRim: createRimFiller(kernel) };
 }
 
 /**

@@ -1,4 +1,4 @@
-import { mendSurface } from '@zorlen/gltf';
+import { mendSurface, type FillRim } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel, Point3, TriangleMesh } from './kernel.ts';
 import { createTriangleMesh, OpenMeshError, triangulateFace } from './meshes.ts';
@@ -14,10 +14,7 @@ export interface MendedFaces {
  * Undefined where they enclose nothing.
  */
 export function mendFaces(kernel: GeometryKernel, mesh: TriangleMesh): MendedFaces | undefined {
-  const mended = mendSurface(mesh, (positions, rim) => {
-    const points = rim.map((at) => [...positions.subarray(at * 3, at * 3 + 3)] as Point3);
-    return triangulateFace(kernel, points, [...rim.keys()]).map((at) => rim[at]!);
-  });
+  const mended = mendSurface(mesh, createRimFiller(kernel));
   if (!mended) return undefined;
   try {
     const solid = createTriangleMesh(kernel, mended);
@@ -28,4 +25,11 @@ export function mendFaces(kernel: GeometryKernel, mesh: TriangleMesh): MendedFac
     if (error instanceof OpenMeshError) return undefined;
     throw error;
   }
+}
+
+export function createRimFiller(kernel: GeometryKernel): FillRim {
+  return (positions, rim) => {
+    const points = rim.map((at) => [...positions.subarray(at * 3, at * 3 + 3)] as Point3);
+    return triangulateFace(kernel, points, [...rim.keys()]).map((at) => rim[at]!);
+  };
 }

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
 import { isPlainStl, plainStl } from '@zorlen/gltf';
-import { loadBodyJoiner, type JoinBodies } from '@zorlen/openscad/joined-bodies';
+import { loadBodyJoiner, type BodyJoiner } from '@zorlen/openscad/joined-bodies';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
 import { plainSvg } from './svg/plain-svg.ts';
@@ -17,11 +17,11 @@ interface Deserializer {
 
 const require = createRequire(import.meta.url); // models can't wait for a reader
 
-let joinBodies: JoinBodies;
+let joiner: BodyJoiner;
 
 /** Has to end before each run of a model. */
 export async function prepareReading(): Promise<void> {
-  joinBodies = await loadBodyJoiner();
+  joiner = await loadBodyJoiner();
 }
 
 interface FileShapes {
@@ -66,7 +66,7 @@ function deserialize(path: string, content: string | Uint8Array): FileShapes {
     const modeling = require('@jscad/modeling') as Modeling;
     let hadHoles = false;
     const settle = (together: readonly unknown[]) =>
-      settleSolids(modeling, together, joinBodies, () => (hadHoles = true));
+      settleSolids(modeling, together, joiner, () => (hadHoles = true));
     // Models take single parts of an assembly, which may touch.
     const settled = format === 'stl' ? settle(shapes) : shapes.flatMap((shape) => settle([shape]));
     return { shapes: settled, hadHoles };

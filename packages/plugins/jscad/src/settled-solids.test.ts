@@ -6,7 +6,7 @@ import { prepareReading, read } from './required-files.ts';
 import { settleSolids } from './settled-solids.ts';
 
 const modeling = await loadModeling();
-const joinBodies = await loadBodyJoiner();
+const joiner = await loadBodyJoiner();
 const { booleans, geometries, maths, measurements, primitives } = modeling;
 const { geom3 } = geometries;
 
@@ -15,6 +15,11 @@ const block = (size: [number, number, number], x = 0) =>
 const cube = block([20, 20, 20]);
 const hollow = geom3.invert(block([10, 10, 10]));
 const post = block([4, 4, 30], 8);
+const cup = geom3.create(
+  geom3
+    .toPolygons(primitives.cylinder({ radius: 10, height: 20, segments: 300 }))
+    .filter(({ vertices }) => vertices.some(([, , z]) => z < 0)),
+);
 const inOne = (...solids: Solid[]) => geom3.create(solids.flatMap(geom3.toPolygons));
 
 test.for<[what: string, solids: Solid[], rightOfMiddle: number, hasHoles?: boolean]>([
@@ -26,9 +31,10 @@ test.for<[what: string, solids: Solid[], rightOfMiddle: number, hasHoles?: boole
   ['that are there twice', [inOne(cube, cube)], 4000],
   ['that lack a triangle', [withoutTriangle(cube)], 4000],
   ['that lack a side', [withoutSide(cube)], 4000, true],
+  ['that lack a lid with many corners', [cup], 150_000 * Math.sin(Math.PI / 150), true],
 ])('a cut goes through bodies of a file %s', ([, solids, rightOfMiddle, hasHoles = false]) => {
   const tellOfHoles = vi.fn();
-  const [solid, ...others] = settleSolids(modeling, solids, joinBodies, tellOfHoles) as Solid[];
+  const [solid, ...others] = settleSolids(modeling, solids, joiner, tellOfHoles) as Solid[];
   expect(others).toEqual([]);
   expect(tellOfHoles).toHaveBeenCalledTimes(hasHoles ? 1 : 0);
   expect(solid!.polygons.map(geometries.poly3.measureArea)).not.toContain(0);
@@ -48,13 +54,13 @@ test.for(await makeAssemblies())('$name', ({ file, volume, leftVolume }) => {
 
 test('sound solids stay as they are', () => {
   const solids = [cube, block([4, 4, 4], 30)];
-  expect(settleSolids(modeling, solids, joinBodies, expect.unreachable)).toEqual(solids);
+  expect(settleSolids(modeling, solids, joiner, expect.unreachable)).toEqual(solids);
 });
 
 test('only solids that touch become one', () => {
   const solids = [cube, block([4, 4, 4], 30), block([10, 20, 20], 15)];
   expect(
-    settleSolids(modeling, solids, joinBodies, expect.unreachable).map((solid) =>
+    settleSolids(modeling, solids, joiner, expect.unreachable).map((solid) =>
       measurements.measureVolume(solid as Solid),
     ),
   ).toEqual([expect.closeTo(12_000), expect.closeTo(64)]);

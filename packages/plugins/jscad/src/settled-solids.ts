@@ -9,7 +9,7 @@ import {
   type ExactSurface,
   type Surface,
 } from '@zorlen/gltf';
-import type { JoinBodies } from '@zorlen/openscad/joined-bodies';
+import type { BodyJoiner } from '@zorlen/openscad/joined-bodies';
 import type { Modeling, Solid } from './modeling.ts';
 
 /**
@@ -20,21 +20,21 @@ import type { Modeling, Solid } from './modeling.ts';
 export function settleSolids(
   modeling: Modeling,
   shapes: readonly unknown[],
-  joinBodies: JoinBodies,
+  joiner: BodyJoiner,
   tellOfHoles: () => void,
 ): unknown[] {
   const { geom3 } = modeling.geometries;
   if (!shapes.every((shape): shape is Solid => geom3.isA(shape))) return [...shapes];
   const parts = shapes.map((shape): Part => {
     const corners = cornersOf(geom3.toPolygons(shape));
-    const mended = mendTriangles(corners);
+    const mended = mendTriangles(corners, joiner.fillRim);
     if (mended?.isGuessed) tellOfHoles();
     return { shape, corners: mended ? separateCorners(mended) : corners, isSound: !mended };
   });
   const settle = (group: readonly Part[]): Solid[] => {
     const surface = surfaceOf(group);
     const { shape, isSound } = group[0]!;
-    const joined = joinBodies(surface);
+    const joined = joiner.join(surface);
     const whole = joined && solidOf(modeling, shape, joined);
     if (whole && isJoined(modeling, whole, group)) return [whole];
     if (group.length > 1) return group.flatMap((part) => settle([part]));

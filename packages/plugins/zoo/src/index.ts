@@ -10,7 +10,7 @@ export { installEngineCredential } from './remote/access.ts';
 const zooKernel = defineKernel({
   id: kernelId,
   extensions: ['kcl'],
-  version: `17+${libraryManifest.version}+${occtBuildVersion}`,
+  version: `18+${libraryManifest.version}+${occtBuildVersion}`,
   optionsSchema: zooOptionsSchema,
   views: {
     model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeTopology'] },

@@ -4,7 +4,7 @@ import { readPlyTriangles } from '@zorlen/assimp-plugin/ply';
 import { messageOf } from '@zorlen/core';
 import { writeStlCorners } from '@zorlen/gltf';
 import { readStl, remakeSeams, withScratchFile } from '@zorlen/opencascade';
-import { loadBodyJoiner, type JoinBodies } from '@zorlen/openscad/joined-bodies';
+import { loadBodyJoiner, type BodyJoiner } from '@zorlen/openscad/joined-bodies';
 import type { OfflineEngine } from '../offline-engine.ts';
 import { badRequest } from '../errors.ts';
 import { coordsTrsf } from '../export/coordinates.ts';
@@ -14,11 +14,11 @@ import { compose, scaling, typed } from '../native-values.ts';
 import { perMillimetre } from '../units.ts';
 import type { CommandHandlers } from './command-types.ts';
 
-let joinBodies: JoinBodies;
+let joiner: BodyJoiner;
 
 /** Has to end before each import, since commands can't wait. */
 export async function prepareImports(): Promise<void> {
-  joinBodies = await loadBodyJoiner();
+  joiner = await loadBodyJoiner();
 }
 
 /** Models of other programs. */
@@ -47,11 +47,11 @@ type Reader = (oc: OpenCascadeInstance, bytes: Uint8Array, name: string) => Shap
 
 const readers: Partial<Record<InputFormat3d['type'], Reader>> = {
   step: readStep,
-  stl: (oc, bytes) => readStl(oc, bytes, joinBodies),
+  stl: (oc, bytes) => readStl(oc, bytes, joiner),
   // OpenCascade makes bodies of triangles only where it reads them from a file.
-  obj: (oc, bytes) => readStl(oc, writeStlCorners(cornersInObj(bytes)), joinBodies),
+  obj: (oc, bytes) => readStl(oc, writeStlCorners(cornersInObj(bytes)), joiner),
   ply: (oc, bytes, name) =>
-    readStl(oc, writeStlCorners(cornersOf(readPlyTriangles({ name, bytes }))), joinBodies),
+    readStl(oc, writeStlCorners(cornersOf(readPlyTriangles({ name, bytes }))), joiner),
 };
 
 function readModel(
