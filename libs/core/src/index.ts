@@ -19,7 +19,6 @@ export {
   stableErrorCode,
   unreachableError,
 } from './errors.ts';
-export { copySingleFont } from './font-files.ts';
 export { matchesGlob } from './globs.ts';
 export { randomUuid } from './ids.ts';
 export {

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { CodedError, isNotFoundError } from '@zorlen/core';
+import { joinTables } from '@zorlen/core/fonts';
 import { _asBytes, _isInProject, _readFile, _withFiles } from '../values/files.ts';
 import { _repr, _typeName } from '../values/text.ts';
 import { cff2Outlines, cffOutlines } from './cff.ts';
@@ -127,6 +128,11 @@ export class Font {
   advance(glyph: number): number {
     const last = this.#advanceCount - 1; // the glyphs after it are as wide
     return last < 0 ? 0 : this.#advances.u16(4 * Math.min(glyph, last));
+  }
+
+  /** A plain font file, whatever the font was read from. */
+  get file(): Uint8Array {
+    return joinTables(this.#tables);
   }
 
   kerning(left: number, right: number): PairAdjustment {

@@ -51,16 +51,22 @@ test.for<[string, string, TextOptions, number[]]>([
   expectBox(write(text, options), box);
 });
 
-test('writes Hebrew from the right, and numbers and other letters in it from the left', () => {
-  // Has the shapes of Latin letters for Hebrew ones.
-  const file = new URL('../../../openscad/src/text/fixtures/forms.ttf', import.meta.url);
-  const font = loadFont(readFileSync(file));
+test('writes other scripts by their rules', () => {
+  // Has the shapes of Latin letters for those of other scripts, and for each form of two Arabic ones.
+  const file = '../../../../libs/core/src/fonts/fixtures/forms.ttf';
+  const font = loadFont(readFileSync(new URL(file, import.meta.url)));
   for (const [text, seen] of [
     ['דנ (12)', '(12) KJ'],
     ['AB דנ', 'AB KJ'],
+    ['منم 12', '12 DGB'],
   ] as const) {
-    expect(_layout(font, text, 1, 0, true)).toEqual(_layout(font, seen, 1, 0, true));
+    expect(_layout(font, text, 1, 3, true)).toEqual(_layout(font, seen, 1, 3, true));
   }
+  // The second letter begins at 400 + 100, and has a mark that reaches from 750 to 850.
+  const options = { font, letterSpacing: 100, align: null };
+  expectBox(Text('กก่', font.capHeight, options), [50, 0, 850, 850]);
+  const path = Line([0, 0, 0], [0, 900, 0]);
+  expectBox(Text('กก่', font.capHeight, { ...options, path }), [-850, 50, 0, 850]);
 });
 
 test('writes accents, Greek, Ukrainian and Hebrew without a font of the project', () => {
@@ -108,15 +114,6 @@ test('warns of characters that the font lacks', () => {
   write('H\tЖ\u00a0Ж\ufe0f');
   const advice = "put a font that has them into the project, and pass { font: 'file.ttf' }";
   expect(warn.mock.calls).toEqual([[`Text: Drawn lacks 'Ж'; ${advice}`]]);
-});
-
-test('joins Arabic by forms that the font has to have', () => {
-  const warn = vi.fn<(message: string) => void>();
-  setWarningHandler(warn);
-  onTestFinished(() => setWarningHandler(console.warn));
-  const file = new URL('../../../openscad/src/text/fixtures/forms.ttf', import.meta.url);
-  Text('من A', 7, { font: readFileSync(file) });
-  expect(warn.mock.calls).toEqual([[expect.stringContaining("lacks 'ﻣ', 'ﻦ';")]]);
 });
 
 test('refuses what it cannot write, and says why', () => {

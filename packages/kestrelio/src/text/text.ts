@@ -1,4 +1,4 @@
-import { joinArabic, lettersFromLeft, warningOfMarks } from '@zorlen/core/letter-order';
+import { shapeLine, type ShapedLetter } from '@zorlen/core/fonts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
@@ -68,10 +68,8 @@ export function Text(text: string, size = 10, options?: TextOptions | null): Ske
   const [ax, ay] = _alignments(_align(options));
   const font = source instanceof Font ? source : loadFont(source);
   // Accents that are letters of their own would stand beside theirs. The variation selector of an emoji would be a box.
-  const letters = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
-  const joined = joinArabic(letters, (letter) => font.glyphIndex(letter) !== 0);
-  const composed = joined.replaceAll(/\p{Join_Control}/gu, '');
-  warnOfLetters(font, composed);
+  const composed = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
+  warnOfMissing(font, composed);
 
   return scope(() => {
     const scale = size / font.capHeight;
@@ -79,7 +77,7 @@ export function Text(text: string, size = 10, options?: TextOptions | null): Ske
     const laidLines = lines.map((line) => _layout(font, line, scale, letterSpacing, kerning));
     const placed =
       path === undefined || path === null
-        ? _straight(laidLines, size, lineSpacing, ax, ay)
+        ? _straight(font, laidLines, size, lineSpacing, ax, ay)
         : _alongPath(font, laidLines, path, size, ax, ay);
     return _sketch(font, placed, scale);
   });
@@ -101,22 +99,29 @@ function _alignments(align: AlignSetting | undefined): Alignments {
 
 const USE_ANOTHER = "put a font that has them into the project, and pass { font: 'file.ttf' }";
 
-function warnOfLetters(font: Font, text: string): void {
-  const missing = [...new Set(text)].filter(
-    (character) => !/[\s\p{Bidi_Control}]/u.test(character) && font.glyphIndex(character) === 0,
+/** They choose how letters stand, and have no looks. */
+const controls = /[\p{Bidi_Control}\p{Join_Control}]/gu;
+
+function warnOfMissing(font: Font, text: string): void {
+  const missing = [...new Set(text.replaceAll(controls, ''))].filter(
+    (character) => !/\s/u.test(character) && font.glyphIndex(character) === 0,
   );
-  if (missing.length === 0) {
-    const warning = warningOfMarks(text);
-    if (warning) _warn(`Text: ${warning}`);
-    return;
-  }
+  if (missing.length === 0) return;
   const name = font.name ?? 'the font';
   _warn(`Text: ${name} lacks ${missing.map(_repr).join(', ')}; ${USE_ANOTHER}`);
 }
 
+/** A letter with its marks, in units of the font. */
+interface Letter extends ShapedLetter {
+  /** Without the kerning that `advance` has. */
+  readonly width: number;
+  /** How far kerning moves the letter itself. */
+  shift: number;
+}
+
 export interface LaidLine {
-  /** Glyphs with their places in millimetres from the start of the line. */
-  readonly glyphs: readonly (readonly [glyph: number, x: number])[];
+  /** With their places in millimetres from the start of the line. */
+  readonly letters: readonly (readonly [letter: Letter, x: number])[];
   readonly width: number;
 }
 
@@ -127,24 +132,35 @@ export function _layout(
   letterSpacing: number,
   kerning: boolean,
 ): LaidLine {
-  const glyphs = Array.from(lettersFromLeft(line), (character) => glyphOf(font, character));
-  const advances = glyphs.map((glyph) => font.advance(glyph));
-  const placements = glyphs.map(() => 0);
-  const pairs = kerning ? glyphs.length - 1 : 0;
-  for (let at = 0; at < pairs; at += 1) {
-    const pair = font.kerning(glyphs[at]!, glyphs[at + 1]!);
-    advances[at]! += pair.advance1;
-    placements[at]! += pair.placement1;
-    advances[at + 1]! += pair.advance2;
-    placements[at + 1]! += pair.placement2;
-  }
+  const shaped = shapeLine(line, font, { kerning });
+  const letters =
+    shaped?.map((letter) => ({ ...letter, width: letter.advance, shift: 0 })) ??
+    lettersSideBySide(font, line.replaceAll(controls, ''), kerning);
   let width = 0;
-  const laid = glyphs.map((glyph, at) => {
-    const x = width + placements[at]! * scale;
-    width += advances[at]! * scale + (at + 1 < glyphs.length ? letterSpacing : 0);
-    return [glyph, x] as const;
+  const laid = letters.map((letter, at) => {
+    const x = width + letter.shift * scale;
+    width += letter.advance * scale + (at + 1 < letters.length ? letterSpacing : 0);
+    return [letter, x] as const;
   });
-  return { glyphs: laid, width };
+  return { letters: laid, width };
+}
+
+function lettersSideBySide(font: Font, line: string, kerning: boolean): Letter[] {
+  const letters = Array.from(line, (character) => {
+    const index = glyphOf(font, character);
+    const width = font.advance(index);
+    return { glyphs: [{ index, x: 0, y: 0 }], width, advance: width, shift: 0 };
+  });
+  const pairs = kerning ? letters.length - 1 : 0;
+  for (let at = 0; at < pairs; at += 1) {
+    const [left, right] = [letters[at]!, letters[at + 1]!];
+    const pair = font.kerning(left.glyphs[0]!.index, right.glyphs[0]!.index);
+    left.advance += pair.advance1;
+    left.shift += pair.placement1;
+    right.advance += pair.advance2;
+    right.shift += pair.placement2;
+  }
+  return letters;
 }
 
 /** Tabs and rare spaces are as wide as a plain one in fonts that lack them. */
@@ -161,6 +177,7 @@ export interface PlacedGlyph {
 }
 
 export function _straight(
+  font: Font,
   laidLines: readonly LaidLine[],
   size: number,
   lineSpacing: number,
@@ -169,14 +186,21 @@ export function _straight(
 ): PlacedGlyph[] {
   const bottom = -(laidLines.length - 1) * lineSpacing * size;
   const dy = { min: -bottom, center: -(size + bottom) / 2, max: -size, none: 0 }[ay ?? 'none'];
-  return laidLines.flatMap(({ glyphs, width }, row) => {
+  const scale = size / font.capHeight;
+  return laidLines.flatMap(({ letters, width }, row) => {
     const dx = ax === Align.CENTER ? -width / 2 : ax === Align.MAX ? -width : 0;
     const y = -row * lineSpacing * size + dy;
-    return glyphs.map(([glyph, x]) => ({ glyph, matrix: [1, 0, 0, 1], offset: [x + dx, y] }));
+    return letters.flatMap(([{ glyphs }, start]) =>
+      glyphs.map(({ index, x, y: up }) => ({
+        glyph: index,
+        matrix: [1, 0, 0, 1],
+        offset: [start + dx + x * scale, y + up * scale],
+      })),
+    );
   });
 }
 
-/** Each glyph stands on the path at its middle, turned as the path runs there. */
+/** Each letter stands on the path at its middle, turned as the path runs there. */
 export function _alongPath(
   font: Font,
   laidLines: readonly LaidLine[],
@@ -197,7 +221,7 @@ export function _alongPath(
       'Text: the path must lie in the XY plane; draw it there and place the text with .on()',
     );
   }
-  const [{ glyphs, width }] = laidLines as [LaidLine];
+  const [{ letters, width }] = laidLines as [LaidLine];
   const { length } = path;
   if (width > length * 1.000000001) {
     throw new RangeError(
@@ -207,17 +231,21 @@ export function _alongPath(
   const room = length - width;
   const start = ax === Align.CENTER ? room / 2 : ax === Align.MAX ? room : 0;
   const lift = ay === Align.CENTER ? -size / 2 : ay === Align.MAX ? -size : 0;
-  return glyphs.map(([glyph, x]) => {
-    const half = (font.advance(glyph) * size) / font.capHeight / 2;
+  const scale = size / font.capHeight;
+  return letters.flatMap(([letter, x]) => {
+    const half = (letter.width * size) / font.capHeight / 2;
     const fraction = Math.min(Math.max(start + x + half, 0), length) / length;
     const [point, tangent] = [path.pointAt(fraction), path.tangentAt(fraction)];
     const norm = Math.hypot(tangent.x, tangent.y);
     const [tx, ty] = [tangent.x / norm, tangent.y / norm];
-    return {
-      glyph,
-      matrix: [tx, -ty, ty, tx],
-      offset: [point.x - half * tx - lift * ty, point.y - half * ty + lift * tx],
-    };
+    return letter.glyphs.map((glyph): PlacedGlyph => {
+      const [back, up] = [half - glyph.x * scale, lift + glyph.y * scale];
+      return {
+        glyph: glyph.index,
+        matrix: [tx, -ty, ty, tx],
+        offset: [point.x - back * tx - up * ty, point.y - back * ty + up * tx],
+      };
+    });
   });
 }
 

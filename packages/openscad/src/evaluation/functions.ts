@@ -216,7 +216,7 @@ function characterOf(code: Value): string {
 function measureTextCall(_values: readonly Value[], { fill, fonts, warn }: FunctionCall): Value {
   const request = { values: fill(textParameters), warn };
   const font = findFont(request, fonts);
-  return measureText(font, readTextLayout(request, font));
+  return measureText(font, readTextLayout(request));
 }
 
 /** `dxf_dim(file = …, layer = …, name = …, origin = …, scale = …)` */

@@ -1,4 +1,3 @@
-import { joinWhereNeeded, warningOfMarks } from '@zorlen/core/letter-order';
 import { numberAt, textAt, type GivenArguments } from '../values/read-values.ts';
 import type { FontBook, FoundFont } from './font-book.ts';
 import type { TextLayout } from './layout.ts';
@@ -20,36 +19,27 @@ export function sizeOf(request: GivenArguments): number {
   return numberAt(request, 'size') ?? 10;
 }
 
-export function readTextLayout(
-  request: GivenArguments,
-  font: FoundFont,
-): Omit<TextLayout, 'steps'> {
-  const direction = textAt(request, 'direction') ?? '';
-  // Fonts have letters with their accents, but a text from a Mac may have the accents behind the letters.
-  const text = (textAt(request, 'text') ?? '').normalize('NFC');
+export function readTextLayout(request: GivenArguments): Omit<TextLayout, 'steps'> {
   return {
-    text: direction === '' || direction === 'rtl' ? joinWhereNeeded(text, font.read()) : text,
+    // Fonts have letters with their accents, but a text from a Mac may have the accents behind the letters.
+    text: (textAt(request, 'text') ?? '').normalize('NFC'),
     size: sizeOf(request),
     spacing: numberAt(request, 'spacing') ?? 1,
-    direction,
+    direction: textAt(request, 'direction') ?? '',
     horizontal: textAt(request, 'halign') ?? '',
     vertical: textAt(request, 'valign') ?? '',
   };
 }
 
 /** People would wonder at the empty boxes that stand for characters without a letter. */
-export function warnOfLetters({ warn }: GivenArguments, found: FoundFont, text: string): void {
+export function warnOfMissing({ warn }: GivenArguments, found: FoundFont, text: string): void {
   const font = found.read();
   const missing = new Set(
     text
       .match(/[^\s\p{C}\p{Variation_Selector}]/gu)
       ?.filter((one) => font.charToGlyphIndex(one) === 0),
   );
-  if (missing.size === 0) {
-    const warning = warningOfMarks(text);
-    if (warning) warn(warning);
-    return;
-  }
+  if (missing.size === 0) return;
   const list = Array.from(missing, (character) => `"${character}"`).join(', ');
   warn(
     `The font ${found.family} has no letters for ${list}. Put one that has them into the project, begin the model with ` +

@@ -1,9 +1,11 @@
 import { createRequire } from 'node:module';
-import { copySingleFont } from '@zorlen/core';
+import { copySingleFont } from '@zorlen/core/fonts';
 import type { Point2 } from '../geometry/kernel.ts';
 
 /** What is used of the font library. Lengths are in units of the font, of which an em has `unitsPerEm`. */
 export interface Font {
+  /** What it was read from. */
+  readonly file: Uint8Array;
   readonly unitsPerEm: number;
   readonly ascender: number;
   readonly descender: number;
@@ -17,6 +19,7 @@ export interface Font {
   /** Gives 0 for characters that the font doesn't have. */
   charToGlyphIndex(character: string): number;
   stringToGlyphs(text: string): readonly Glyph[];
+  readonly glyphs: { get(index: number): Glyph };
   getKerningValue(left: Glyph, right: Glyph): number;
 }
 
@@ -25,6 +28,7 @@ type FontName = 'fontFamily' | 'fontSubfamily' | 'preferredFamily' | 'preferredS
 type Translations = Readonly<Record<string, string>>;
 
 export interface Glyph {
+  readonly index: number;
   readonly advanceWidth?: number;
   getPath(x: number, y: number, size: number): { readonly commands: readonly PathCommand[] };
 }
@@ -40,7 +44,7 @@ type PathCommand =
 export type Path = Point2[];
 
 interface FontLibrary {
-  parse(file: ArrayBuffer, options: { lowMemory: boolean }): Font;
+  parse(file: ArrayBuffer, options: { lowMemory: boolean }): Omit<Font, 'file'>;
 }
 
 let library: FontLibrary | undefined;
@@ -49,8 +53,11 @@ let library: FontLibrary | undefined;
 export function parseFont(file: Uint8Array): Font {
   // Loaded at once: models may measure texts while they run.
   library ??= createRequire(import.meta.url)('opentype.js') as FontLibrary;
+  const single = copySingleFont(file);
   // Reads glyphs when they are needed, which takes a quarter of the time.
-  return library.parse(copySingleFont(file), { lowMemory: true });
+  return Object.assign(library.parse(single, { lowMemory: true }), {
+    file: new Uint8Array(single),
+  });
 }
 
 export function nameOf({ names }: Font, ...kinds: readonly FontName[]): string | undefined {

@@ -1,4 +1,4 @@
-import { piecesFromLeft } from '@zorlen/core/letter-order';
+import { shapeLine, turnLine, type ShapedLetter } from '@zorlen/core/fonts';
 import { curvePoints } from '../geometry/curves.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import type { FoundFont } from './font-book.ts';
@@ -63,14 +63,11 @@ export function drawText(font: FoundFont, layout: TextLayout): Path[] {
 function lineUpLetters(font: Font, layout: TextLayout): LaidOutText {
   const { text, size, spacing, direction, horizontal, vertical, steps } = layout;
   const em = emOf(size);
-  const ordered = orderedGlyphs(font, text, direction);
   const paths: Path[] = [];
   let width = 0;
-  for (const [index, glyph] of ordered.entries()) {
-    paths.push(...pathsOf(glyph, em, steps).map((path) => movePath(path, [width, 0])));
-    const next = ordered[index + 1];
-    const kerning = next ? font.getKerningValue(glyph, next) : 0;
-    width += (((glyph.advanceWidth ?? 0) + kerning) * em * spacing) / font.unitsPerEm;
+  for (const letter of lettersFromLeft(font, text, direction)) {
+    paths.push(...pathsOf(font, letter, em, steps).map((path) => movePath(path, [width, 0])));
+    width += (letter.advance * em * spacing) / font.unitsPerEm;
   }
   const [descent, ascent] = rangeOf(paths, 1);
   const x = { center: -width / 2, right: -width }[horizontal] ?? 0;
@@ -78,20 +75,20 @@ function lineUpLetters(font: Font, layout: TextLayout): LaidOutText {
   return { paths, ascent, descent, advance: [width, 0], offset: [x, y] };
 }
 
-/** From left to right as they are seen. Letters that a model has put in order by itself stay so with "ltr". */
-function orderedGlyphs(font: Font, text: string, direction: string): readonly Glyph[] {
-  const isOrdered = direction !== '' && direction !== 'rtl';
-  const pieces = isOrdered ? [text] : piecesFromLeft(text, direction || undefined);
-  return pieces.flatMap((piece) => glyphsOf(font, piece));
-}
-
-function glyphsOf(font: Font, piece: string): readonly Glyph[] {
-  try {
-    return font.stringToGlyphs(piece);
-  } catch {
-    // Fonts of Thai have rules for words that the library doesn't know.
-    return Array.from(piece).flatMap((letter) => font.stringToGlyphs(letter));
-  }
+function lettersFromLeft(font: Font, text: string, direction: string): readonly ShapedLetter[] {
+  const shaped = shapeLine(text, font, { direction });
+  if (shaped) return shaped;
+  const ordered = direction === 'rtl' ? turnLine(text) : text;
+  const isAsTyped = direction !== '' && direction !== 'rtl';
+  const glyphs = font.stringToGlyphs(
+    isAsTyped ? text : ordered.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, ''),
+  );
+  return glyphs.map((glyph, at) => {
+    const next = glyphs[at + 1];
+    const kerning = next ? font.getKerningValue(glyph, next) : 0;
+    const advance = (glyph.advanceWidth ?? 0) + kerning;
+    return { advance, glyphs: [{ index: glyph.index, x: 0, y: 0 }] };
+  });
 }
 
 /** Each letter stands in the middle of a line of its own. */
@@ -100,14 +97,14 @@ function stackLetters(found: FoundFont, layout: TextLayout): LaidOutText {
   const font = found.read();
   const em = emOf(size);
   const line = found.lineHeight * em;
-  const characters = text.match(/[^]\p{Variation_Selector}?/gu) ?? [];
-  const glyphs = characters.flatMap((one) => font.stringToGlyphs(one)); // together, it would join some, and turn Arabic
-  const ordered = direction === 'btt' ? glyphs.toReversed() : glyphs;
-  const letters = ordered.map((glyph) => pathsOf(glyph, em, steps));
+  const characters = text.match(/[^][\p{M}--\p{Me}]*/gv) ?? [];
+  const stacked = characters.flatMap((one) => lettersFromLeft(font, one, direction)); // together, the font would join some
+  const ordered = direction === 'btt' ? stacked.toReversed() : stacked;
+  const letters = ordered.map((letter) => pathsOf(font, letter, em, steps));
   const ranges = letters.map((letter) => rangeOf(letter, 1));
   const paths = letters.flatMap((letter, index) => {
     const [bottom, top] = ranges[index]!;
-    const x = (-(ordered[index]!.advanceWidth ?? 0) * em) / font.unitsPerEm / 2;
+    const x = (-ordered[index]!.advance * em) / font.unitsPerEm / 2;
     const y = -index * line * spacing - (line + top + bottom) / 2;
     return letter.map((path) => movePath(path, [x, y]));
   });
@@ -129,7 +126,16 @@ function movePath(path: Path, [x, y]: Point2): Path {
   return path.map(([px, py]): Point2 => [px + x, py + y]);
 }
 
-function pathsOf(glyph: Glyph, em: number, steps: number): Path[] {
+function pathsOf(font: Font, { glyphs }: ShapedLetter, em: number, steps: number): Path[] {
+  const scale = em / font.unitsPerEm;
+  return glyphs.flatMap(({ index, x, y }) =>
+    outlinesOf(font.glyphs.get(index), em, steps).map((path) =>
+      movePath(path, [x * scale, y * scale]),
+    ),
+  );
+}
+
+function outlinesOf(glyph: Glyph, em: number, steps: number): Path[] {
   const paths: Path[] = [];
   for (const command of glyph.getPath(0, 0, em).commands) {
     if (command.type === 'Z') continue;

@@ -1,8 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { renderModel } from '../fixtures/render-model.ts';
-import type { FoundFont } from './font-book.ts';
-import { layOut } from './layout.ts';
 
 const font = Uint8Array.from(readFileSync(new URL('fixtures/drawn.otf', import.meta.url)));
 const numbersOf = (text: string) => (text.match(/-?\d+(?:\.\d+)?/g) ?? []).map(Number);
@@ -78,8 +76,9 @@ test.each([
   expect(diagnostics.some(({ message }) => message.includes("isn't there"))).toBe(isTold);
 });
 
-/** Has the shapes of Latin letters for Hebrew ones, and for each form of two Arabic ones. */
-const forms = new Uint8Array(readFileSync(new URL('fixtures/forms.ttf', import.meta.url)));
+/** Has the shapes of Latin letters for those of other scripts, and for each form of two Arabic ones. */
+const formsFile = '../../../../libs/core/src/fonts/fixtures/forms.ttf';
+const forms = new Uint8Array(readFileSync(new URL(formsFile, import.meta.url)));
 
 test.for([
   ['דנ (12)', '', '(12) KJ'],
@@ -90,6 +89,8 @@ test.for([
   ['منم 12 نم؟', '', '?DF 12 DGB'],
   ['AB 12 من', '', 'AB 12 HB'],
   ['من', 'ttb', 'AE'],
+  ['AB कि', '', 'AB KJ'],
+  ['AB कि', 'ltr', 'AB KJ'],
 ] as const)('%s reads as it was typed (direction "%s")', async ([text, direction, seen]) => {
   const drawn = async (line: string, way: string) => {
     const source = `use <forms.ttf>\ntext("${line}", font = "Forms", direction = "${way}");`;
@@ -100,19 +101,12 @@ test.for([
   expect(bytes).toEqual((await drawn(seen, direction === 'ttb' ? direction : 'ltr')).bytes);
 });
 
-test('words at which the font library gives up are written letter by letter', () => {
-  const read = () => ({
-    unitsPerEm: 1000,
-    getKerningValue: () => 0,
-    charToGlyphIndex: () => 1,
-    stringToGlyphs([...letters]: string) {
-      if (letters.length > 1) throw new Error('Substitution type 11 is not supported');
-      return [{ advanceWidth: 500, getPath: () => ({ commands: [] }) }];
-    },
-  });
-  const layout = { text: 'ปู่', size: 72, spacing: 1, direction: '', horizontal: '', vertical: '' };
-  const { advance } = layOut({ read } as unknown as FoundFont, { ...layout, steps: 2 });
-  expect(advance).toEqual([150, 0]);
+test('marks stay on their letters, however far these are apart', async () => {
+  const source = `use <forms.ttf>
+    for (way = ["", "ttb"]) let (m = textmetrics("ก่ก่", 72, "Forms", way, spacing = 2))
+      echo(m.size[0], m.ascent);`;
+  const { echo } = await renderModel(source, { binaryFiles: new Map([['forms.ttf', forms]]) });
+  expect(echo).toBe('110, 85\n30, 85\n');
 });
 
 test('accents join their letters', async () => {

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { copySingleFont, messageOf, sha256Hex } from '@zorlen/core';
+import { messageOf, sha256Hex } from '@zorlen/core';
+import { copySingleFont } from '@zorlen/core/fonts';
 import type { Blueprints } from 'replicad';
 import { drawLetters, LOAD_IT, type TextPlacement } from './letters.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
@@ -29,37 +30,43 @@ export function hasLoadedFonts(): boolean {
  * a process by family. Here it keeps each font once, by its content, since texts are known again by their font.
  */
 export function createFontFunctions(library: ReplicadLibrary) {
+  async function readFont(bytes: Uint8Array, source: string): Promise<void> {
+    const file = copySingleFont(bytes);
+    const reading = library.loadFont(file, source, true);
+    const font = library.getFont(source);
+    if (font) font.file = new Uint8Array(file);
+    await reading;
+  }
+
   /** Gives nothing for a family that isn't loaded, except for the default one. */
   const findFont = (family: string): string | undefined => {
     const source = loaded.get(family);
     if (source !== undefined || family !== 'default') return source;
     if (!library.getFont(workbenchFont)) {
-      const { buffer } = new Uint8Array(
-        readFileSync(fileURLToPath(import.meta.resolve(workbenchFont))),
-      );
-      void library.loadFont(buffer, workbenchFont); // bytes are read before this returns
+      const file = readFileSync(fileURLToPath(import.meta.resolve(workbenchFont)));
+      void readFont(file, workbenchFont); // bytes are read before this returns
     }
     return workbenchFont;
   };
 
   function textBlueprints(text: string, config: TextConfig = {}): Blueprints {
     const family = config.fontFamily ?? 'default';
-    const font = findFont(family);
-    if (!font) console.warn(`The font "${family}" isn't loaded: the text is in another one.`);
-    return drawLetters(library, library.getFont(font ?? findFont('default'))!, text, config);
+    const source = findFont(family);
+    if (!source) console.warn(`The font "${family}" isn't loaded: the text is in another one.`);
+    return drawLetters(library, library.getFont(source ?? findFont('default'))!, text, config);
   }
 
   return {
     async loadFont(font: string | ArrayBuffer | Uint8Array, family = 'default', force = false) {
-      const file = typeof font === 'string' ? font : new Uint8Array(font);
-      const isAddress = typeof file === 'string';
-      const source = isAddress ? file : sha256Hex(file);
+      const isAddress = typeof font === 'string';
+      const source = isAddress ? font : sha256Hex(new Uint8Array(font));
       try {
         if (!library.getFont(source) || (isAddress && force)) {
-          await library.loadFont(isAddress ? file : copySingleFont(file), source, true);
+          const file = isAddress ? await (await fetch(font)).arrayBuffer() : font;
+          await readFont(new Uint8Array(file), source);
         }
       } catch (error) {
-        const place = isAddress ? ` from "${file}"` : '';
+        const place = isAddress ? ` from "${font}"` : '';
         throw new Error(`No font can be read${place}: ${messageOf(error)}. Put one ${LOAD_IT}`, {
           cause: error,
         });

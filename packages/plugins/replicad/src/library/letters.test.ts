@@ -24,9 +24,10 @@ function createFont(outlines: readonly (readonly Corner[])[]) {
     { type: 'Z' } as const,
   ]);
   return {
+    file: new Uint8Array(),
     unitsPerEm: 1000,
     getPath: vi.fn((_text: string) => ({ commands })),
-    getAdvanceWidth: () => 0,
+    glyphs: { get: () => ({ getPath: () => ({ commands }) }) },
     charToGlyphIndex: (letter: string) => (letter === '?' ? 0 : 1),
   };
 }
@@ -81,9 +82,10 @@ test.for<[text: string, seen: string]>([
   ['AB דנ', 'AB KJ'],
   ['منم 12 نم؟', '?DF 12 DGB'],
   ['AB 12 من', 'AB 12 HB'],
+  ['AB कि', 'AB KJ'],
 ])('%s reads as it was typed', async ([text, seen]) => {
-  // Has the shapes of Latin letters for Hebrew ones, and for each form of two Arabic ones.
-  const file = '../../../../openscad/src/text/fixtures/forms.ttf';
+  // Has the shapes of Latin letters for those of other scripts, and for each form of two Arabic ones.
+  const file = '../../../../../libs/core/src/fonts/fixtures/forms.ttf';
   const font = await library.loadFont(readFileSync(new URL(file, import.meta.url)) as never);
   const written = (line: string) =>
     new Drawing(drawLetters(library, font, line, { fontSize: 1000 })).serialize();

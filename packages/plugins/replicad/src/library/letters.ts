@@ -1,4 +1,4 @@
-import { joinWhereNeeded, piecesFromLeft, warningOfMarks } from '@zorlen/core/letter-order';
+import { shapeLine, type ShapedLetter } from '@zorlen/core/fonts';
 import { quotedCharacters } from '@zorlen/core/quoted-text';
 import type { Blueprint, Blueprints, Point2D } from 'replicad';
 import { toGroup } from './drawings/areas.ts';
@@ -29,28 +29,36 @@ export function drawLetters(
   { startX = 0, startY = 0, fontSize = 16 }: TextPlacement = {},
 ): Blueprints {
   // Accents that are letters of their own would stand behind theirs. The variation selector of an emoji would be a box.
-  const letters = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
-  const composed = joinWhereNeeded(letters, font);
-  const missing = new Set(composed.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, ''))
-    .values()
-    .filter((letter) => font.charToGlyphIndex(letter) === 0);
+  const composed = text.normalize('NFC').replaceAll(/\p{Variation_Selector}/gu, '');
+  const visible = composed.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, '');
+  const missing = new Set(visible).values().filter((letter) => font.charToGlyphIndex(letter) === 0);
   const unknown = [...missing].join('');
   if (unknown) {
     console.warn(`The font has no ${quotedCharacters(unknown)}. Put one that has them ${LOAD_IT}`);
-  } else {
-    const warning = warningOfMarks(composed);
-    if (warning) console.warn(warning);
   }
   // Models rely on it that "startX" moves a text to the left, as the library has it.
-  const commands = commandsOf(font, composed, -startX, -startY, fontSize);
+  const [x, y] = [-startX, -startY];
+  const shaped = shapeLine(composed, font);
+  const commands = shaped
+    ? commandsOf(font, shaped, x, y, fontSize)
+    : font.getPath(visible, x, y, fontSize).commands;
   return toGroup(library, fillOutlines(library, [...drawOutlines(library, commands)]));
 }
 
-/** The font library draws a text in one piece, and would move what stands between two words of Arabic. */
-function* commandsOf(font: Font, text: string, x: number, y: number, size: number) {
-  for (const piece of piecesFromLeft(text)) {
-    yield* font.getPath(piece, x, y, size).commands;
-    x += font.getAdvanceWidth(piece, size);
+function* commandsOf(
+  font: Font,
+  letters: readonly ShapedLetter[],
+  x: number,
+  y: number,
+  size: number,
+): Generator<PathCommand> {
+  const scale = size / font.unitsPerEm;
+  for (const { advance, glyphs } of letters) {
+    for (const glyph of glyphs) {
+      const place = [x + glyph.x * scale, y - glyph.y * scale] as const;
+      yield* font.glyphs.get(glyph.index).getPath(...place, size).commands;
+    }
+    x += advance * scale;
   }
 }
 

@@ -1,17 +1,17 @@
 // Stands in for the font library's own types (see `paths` in tsconfig.json): those name the DOM, and a
 // page's types must not reach code that runs in Node.js. It has what `letters.ts` uses.
 export interface Font {
+  /** What it was read from, as `fonts.ts` has put it there. */
+  file: Uint8Array;
   readonly unitsPerEm: number;
-  getPath(
-    text: string,
-    x: number,
-    y: number,
-    size: number,
-  ): { readonly commands: readonly PathCommand[] };
-  getAdvanceWidth(text: string, size: number): number;
+  getPath(text: string, x: number, y: number, size: number): Path;
+  readonly glyphs: { get(index: number): { getPath(x: number, y: number, size: number): Path } };
   /** Gives 0 for letters that the font doesn't have. */
   charToGlyphIndex(letter: string): number;
-  stringToGlyphs(text: string): readonly unknown[];
+}
+
+interface Path {
+  readonly commands: readonly PathCommand[];
 }
 
 interface Point {
