@@ -79,8 +79,9 @@ async function buildModel(
     const issue = formatOcRuntimeError(thrown, openCascade, run);
     const { fileName = entryPath } = issue.location ?? {};
     const own = fileName === entryPath ? issue.message : explainMissingSizes(issue.message);
-    const message = explainMissingPlane(explainForgottenAwait(own, code));
-    return { ...issue, message: explainUncalledModel(message, code, context.replicadLibrary) };
+    const awaited = explainForgottenAwait(own, code);
+    const called = explainUncalledModel(awaited, code, context.replicadLibrary);
+    return { ...issue, message: explainMissingPlane(called) };
   };
   const { signal } = runtime;
   const unusedResults = warnOfUnusedResults(model.data);

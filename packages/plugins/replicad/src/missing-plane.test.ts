@@ -12,6 +12,7 @@ test.for([
     'draw().vLine(5).done().sweepSketch(() => outline)',
     "path.sketchOnPlane('XZ').sweepSketch((plane) => outline.sketchOnPlane(plane))",
   ],
+  ['outline.sketchOnPlane().shell(2)', '.extrude(…)'],
 ] as const)('%s leads to %s', async ([code, step]) => {
   const { evaluate } = await startKernel(replicad(), {
     'a.ts': `

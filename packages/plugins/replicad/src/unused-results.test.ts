@@ -47,6 +47,7 @@ test('a result that nobody takes is told at its line', async () => {
         const texts = \`\${plate.cut(hole).faces.length} faces\`;
         const all = [hole].map((tool) => plate.cut(tool));
         const drill = () => plate.cut(hole);
+        const pick = (at) => { return [plate, hole][at].fillet(1); };
         plate.cut(hole.clone()).translate(1, 0, 0).solids.forEach((piece) => parts.push(piece));
         // plate.cut(hole);
         return [cut.fuse(hole), pegged(plate), drilled(plate, hole)];

@@ -10,7 +10,7 @@ const moves = 'translate|rotate|mirror|scale';
 // Bundles have neither comments nor layout, so what stands before a call tells whether anybody takes its result.
 const statementStart = String.raw`[;)}]|(?<!\$)\{|\belse `;
 const loopStart = String.raw`\.forEach\((?:[\p{ID_Continue}$]+|\([^()]*\))=>`;
-const part = String.raw`(?<name>[\p{ID_Continue}$]+)(?<path>(?:\.[\p{ID_Continue}$]+|\[[^[\]]*\])*)`;
+const part = String.raw`(?!return\b)(?<name>[\p{ID_Continue}$]+)(?<path>(?:\.[\p{ID_Continue}$]+|\[[^[\]]*\])*)`;
 const call = String.raw`(?<call>\.(?<change>${changes})|\.clone\(\)\.(?:${changes}|${moves}))\(`;
 const unusedResults = new RegExp(`(?<=${statementStart}|${loopStart})${part}${call}`, 'gu');
 const furtherCall = new RegExp(String.raw`^\.(?:${changes}|${moves})\(`);
