@@ -46,7 +46,7 @@ const buffer = new Buffer();
 
 /**
  * The letters of a line from left to right, as the rules of their scripts and of a font have them. Gives nothing for lines
- * such as Latin ones, whose letters just stand side by side.
+ * such as Latin ones, whose letters just stand side by side: models rely on where their drawing has always put these.
  */
 export function shapeLine(
   line: string,

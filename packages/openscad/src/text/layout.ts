@@ -97,8 +97,9 @@ function stackLetters(found: FoundFont, layout: TextLayout): LaidOutText {
   const font = found.read();
   const em = emOf(size);
   const line = found.lineHeight * em;
-  const characters = text.match(/[^][\p{M}--\p{Me}]*/gv) ?? [];
-  const stacked = characters.flatMap((one) => lettersFromLeft(font, one, direction)); // together, the font would join some
+  const stacked = Array.from(new Intl.Segmenter().segment(text)).flatMap(
+    ({ segment }) => lettersFromLeft(font, segment, direction), // together, the font would join some
+  );
   const ordered = direction === 'btt' ? stacked.toReversed() : stacked;
   const letters = ordered.map((letter) => pathsOf(font, letter, em, steps));
   const ranges = letters.map((letter) => rangeOf(letter, 1));
