@@ -13,8 +13,14 @@ export function saveBeforeLeaving(save: Save): Unsubscribe {
   return () => saves.delete(save);
 }
 
+/** Fields take what somebody types in them once they are left. */
+export function endTyping(): void {
+  document.querySelector<HTMLElement>('input:focus')?.blur();
+}
+
 /** Answers whether something was given up. */
 export async function saveAll(): Promise<boolean> {
+  endTyping();
   const answers = await Promise.all(Array.from(saves, (save) => save().catch(() => true)));
   return answers.includes(true);
 }

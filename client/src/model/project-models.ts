@@ -41,6 +41,11 @@ export class ProjectModels {
     });
   }
 
+  /** Gets ready to save what the person changes. */
+  prepareSaves(): void {
+    this.#saved.connect();
+  }
+
   /** Returns the model at a path. Call `leave` once for each use. */
   use(path: string): OpenModel {
     const known = this.#uses.get(path);

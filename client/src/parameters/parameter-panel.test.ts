@@ -345,6 +345,23 @@ test('a number that was refused is taken by the next Enter once it can be, and a
   await expect.poll(saved).toEqual({ width: 150 });
 });
 
+test('a value that is still being typed when the page goes away is saved', async () => {
+  const { app, folder } = await openProject();
+  writeFileSync(join(folder, 'peg.scad'), 'width = 7;\ncube(width);');
+  await app.click('#files [title="peg.scad"]');
+  await app.until(`${values} === '7'`);
+  const type = async (text: string) => {
+    await app.inPage(`document.querySelector('#parameters [type=text]').select()`);
+    await app.inPage(`document.execCommand('insertText', false, '${text}')`);
+  };
+  await type('9');
+  await app.inPage(`document.activeElement.blur()`);
+  await expect.poll(() => existsSync(join(folder, '.qiv/parameters/peg.scad.json'))).toBe(true);
+  await type('8');
+  await app.inPage('globalThis.isOldPage = true; location.reload()');
+  await app.until(`!globalThis.isOldPage && ${values} === '8'`);
+});
+
 test('what somebody types for one group of values doesn’t land in another that is chosen elsewhere meanwhile', async () => {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, 'tag.scad'), 'initials = "AB";\nwidth = 9;\ncube(width);');

@@ -11,6 +11,7 @@ test('a folder that was open before shows the model that was seen there last, an
     controlPlaces: async () => ({ recent: [{ root: '/box' }, known] }),
     keepSplash: () => undefined,
   });
+  vi.stubGlobal('document', { querySelector: () => null });
   await readPlaces();
   await openFolder();
   expect(currentPlace.value).toMatchObject(known);

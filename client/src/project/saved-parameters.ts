@@ -53,6 +53,11 @@ export class SavedParameters {
     scope.own(saveBeforeLeaving(saveAll));
   }
 
+  /** Otherwise the first change connects, which takes too long for a page that is being closed. */
+  connect(): void {
+    this.#connection.client.catch(() => undefined); // the first change tries again
+  }
+
   isSaving(entry: string): boolean {
     return this.#saves.values().some((save) => save.entry === entry && !save.isLate);
   }

@@ -3,6 +3,7 @@ import { BackupState } from '../backup/backup-state.tsx';
 import { createEntry } from '../files/file-actions.ts';
 import { LargeFiles } from '../history/large-files.tsx';
 import { SavedState } from '../history/saved-state.tsx';
+import { endTyping } from '../leaving.ts';
 import { MachinesInBar } from '../machines/page-machines.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { firstPicture } from '../model/first-picture.ts';
@@ -44,6 +45,7 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
     stage.current!.append(dock.element);
     // Otherwise a page that reloads would leave its kernel hosts behind, perhaps in an endless loop.
     addEventListener('pagehide', () => scope.close(), { signal: scope.signal });
+    addEventListener('beforeunload', endTyping, { signal: scope.signal });
     onKey('F6', () => dock.focusGroup(1), scope);
     onKey('Shift+F6', () => dock.focusGroup(-1), scope);
     onKey('Ctrl+o', () => void openFolder(), scope);
@@ -61,6 +63,7 @@ function ProjectWindow({ place }: { readonly place: ShownPlace }) {
   useEffect(() => {
     const watch = async () => {
       await firstPicture();
+      if (!workspace.scope.isClosed) workspace.models.prepareSaves();
       const { watchChats } = await import('../chat/panel.tsx');
       if (!workspace.scope.isClosed) watchChats(workspace);
     };
