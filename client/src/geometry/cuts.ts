@@ -21,18 +21,40 @@ export function clippingPlanesOf(cuts: readonly Cut[]): Plane[] | null {
   return cuts.length > 0 ? cuts.flatMap(([one, other = one]) => [one, other]) : null;
 }
 
-// The library can take away what lies outside of any plane or outside of all of them, but not several wedges.
-ShaderChunk.clipping_planes_fragment = /* glsl */ `
+/**
+ * How far a place lies beyond each plane, from the distances of its triangle's corners. From their positions, rounding in
+ * narrow triangles would take a face through a plane that lies close to it.
+ *
+ * At the rim of a shape, the middle of a pixel lies beside it, and would be kept where the shape itself is taken away.
+ */
+const beyondPlanes = 'centroid varying float vBeyondPlane[NUM_CLIPPING_PLANES];';
+
+ShaderChunk.clipping_planes_pars_vertex = /* glsl */ `
 #if NUM_CLIPPING_PLANES > 0
-  for (int i = 0; i < NUM_CLIPPING_PLANES; i += 2) {
-    vec4 one = clippingPlanes[i];
-    vec4 other = clippingPlanes[i + 1];
-    if (dot(vClipPosition, one.xyz) > one.w && dot(vClipPosition, other.xyz) > other.w) discard;
+  ${beyondPlanes}
+  uniform vec4 clippingPlanes[NUM_CLIPPING_PLANES];
+#endif
+`;
+
+ShaderChunk.clipping_planes_vertex = /* glsl */ `
+#if NUM_CLIPPING_PLANES > 0
+  for (int i = 0; i < NUM_CLIPPING_PLANES; i++) {
+    vBeyondPlane[i] = dot(-mvPosition.xyz, clippingPlanes[i].xyz) - clippingPlanes[i].w;
   }
 #endif
 `;
 
-// At the rim of a shape, the middle of a pixel lies beside it, and would be kept where the shape itself is taken away.
-for (const chunk of ['clipping_planes_pars_vertex', 'clipping_planes_pars_fragment'] as const) {
-  ShaderChunk[chunk] = ShaderChunk[chunk].replace('varying', 'centroid varying');
-}
+ShaderChunk.clipping_planes_pars_fragment = /* glsl */ `
+#if NUM_CLIPPING_PLANES > 0
+  ${beyondPlanes}
+#endif
+`;
+
+// The library can take away what lies outside of any plane or outside of all of them, but not several wedges.
+ShaderChunk.clipping_planes_fragment = /* glsl */ `
+#if NUM_CLIPPING_PLANES > 0
+  for (int i = 0; i < NUM_CLIPPING_PLANES; i += 2) {
+    if (vBeyondPlane[i] > 0.0 && vBeyondPlane[i + 1] > 0.0) discard;
+  }
+#endif
+`;

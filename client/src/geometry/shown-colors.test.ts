@@ -42,6 +42,35 @@ test('gold is as bright as yellow paint', async () => {
   await expect.poll(async () => Math.abs((await brightness()) / paint - 1)).toBeLessThan(0.15);
 });
 
+test('nothing is left of a wall whose back lies in the plane of a cut', async () => {
+  const { app, brightness, toggle } = await showFromFront(
+    'pierced.scad',
+    `difference() {
+      cube([60, 2.5, 60]);
+      for (x = [0 : 8], z = [0 : 8]) translate([6 + 6 * x, -1, 6 + 6 * z])
+        rotate([-90, 0, 0]) cylinder(r = 0.5 + x * z % 5 * 0.4, h = 9, $fn = 60);
+    }
+    cube([3, 5, 3]);`,
+  );
+  await expect.poll(brightness).toBeLessThan(200);
+  await toggle('Lines');
+  await toggle('Surfaces');
+  await expect.poll(brightness).toBeGreaterThan(230);
+  const ground = await brightness();
+  await toggle('Surfaces');
+  await expect.poll(brightness).toBeLessThan(200);
+  await toggle('Lines');
+  await app.press('.viewer .toolbar', 'Cut');
+  await app.until(`{
+    const ticks = Array.from(document.querySelectorAll('.viewer .cut label'));
+    const tick = ticks.find(({ textContent }) => textContent === 'Front to back');
+    tick?.click();
+    tick !== undefined;
+  }`);
+  await app.press('.viewer .toolbar', 'Cut'); // its card lies over the picture
+  await expect.poll(brightness).toBe(ground);
+});
+
 async function showFromFront(path: string, text: string) {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, path), text);
@@ -68,5 +97,5 @@ async function showFromFront(path: string, text: string) {
       });
     }`) as Promise<number>;
   };
-  return { brightness, toggle: (title: string) => app.press('.viewer .menu', title) };
+  return { app, brightness, toggle: (title: string) => app.press('.viewer .menu', title) };
 }
