@@ -186,6 +186,28 @@ test('a PLY has colours once a shape has one', async () => {
   expect(json.meshes[0]!.primitives[0]!.attributes).toHaveProperty('COLOR_0');
 });
 
+test.for([
+  ['3mf', '3D/3dmodel.model', /displaycolor="#(\w+)"/g, ['FF0000', '0000FF']],
+  ['obj', '', /Kd (.+)/g, ['1.0000 0.0000 0.0000', '0.0000 0.0000 1.0000']],
+  ['usdz', 'model.usda', /diffuseColor = (.+)/g, ['(1, 0, 0)', '(0, 0, 1)']],
+] as const)(
+  'faces keep colours of their own in a %s',
+  async ([format, path, pattern, expected]) => {
+    const textOf = (file: NamedFile) =>
+      strFromU8(path === '' ? file.bytes : unzipSync(file.bytes)[path]!);
+    const found = async (colorOf: (corner: number) => readonly number[]) => {
+      const material = createSurfaceMaterial({ color: [1, 1, 1, 1], isClosed: true });
+      const node = cornerNode('Part', { material });
+      const colors = Float32Array.from(Array.from({ length: 12 }, (_, at) => colorOf(at)).flat());
+      const painted = { ...node.primitives![0]!, colors };
+      const files = await exportModel(format, [{ ...node, primitives: [painted] }]);
+      return Array.from(textOf(files.at(-1)!).matchAll(pattern), ([, color]) => color);
+    };
+    expect(await found((corner) => (corner < 3 ? [0, 0, 1] : [1, 0, 0]))).toEqual(expected);
+    expect(await found((corner) => [corner / 12, 0, 0])).toHaveLength(1); // a scan
+  },
+);
+
 test('an open shape is refused only when that is wanted', async () => {
   const open = [cornerNode('Sheet', { triangles: 3 })];
   expect(await exportModel('3mf', open)).toHaveLength(1);

@@ -8,7 +8,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const brepKernel = defineKernel({
   id: kernelId,
   extensions: brepExtensions,
-  version: `9+${occtBuildVersion}+0.0.23`, // with those of both builds that read files
+  version: `10+${occtBuildVersion}+0.0.23`, // with those of both builds that read files
   views: {
     model: modelView({ content }),
   },

@@ -265,7 +265,9 @@ test('the solids of an IGES file have the names and colours of its faces', async
   const document = await readGltfDocument(content as Uint8Array);
   const parts = document.getRoot().listNodes();
   const colorsOf = (node: (typeof parts)[number]) => {
-    const colors = node.getMesh()!.listPrimitives()[0]!.getAttribute('COLOR_0')!;
+    const [surface] = node.getMesh()!.listPrimitives();
+    const colors = surface!.getAttribute('COLOR_0');
+    if (!colors) return [`${surface!.getMaterial()!.getBaseColorFactor().slice(0, 3)}`];
     const all = Array.from(
       { length: colors.getCount() },
       (_, at) => `${colors.getElement(at, [])}`,

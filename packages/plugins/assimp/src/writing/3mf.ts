@@ -3,6 +3,7 @@ import { formatShapeName, isClosedTriangleMesh, weld } from '@zorlen/gltf';
 import { strToU8, zipSync } from 'fflate';
 import { colorOf, toHex } from './colors.ts';
 import type { ModelWriter } from './contract.ts';
+import { withFaceMaterials } from './face-colors.ts';
 import type { Part } from './parts.ts';
 import { solidPartsOf } from './solid-parts.ts';
 import { formatCoordinate, TextWriter } from './text-writer.ts';
@@ -21,7 +22,7 @@ const relationships = `<?xml version="1.0" encoding="UTF-8"?>
 
 /** An object with a name for each shape, in the colours of its materials. */
 export const write3mf: ModelWriter = ({ document, name, options }) => {
-  const parts = solidPartsOf(document);
+  const parts = withFaceMaterials(solidPartsOf(document));
   const materials = [
     ...new Set(parts.flatMap(({ surfaces }) => surfaces.map(({ material }) => material))),
   ];

@@ -1,6 +1,7 @@
 import { formatShapeName, weld } from '@zorlen/gltf';
 import { isPlain } from './colors.ts';
 import type { ModelWriter } from './contract.ts';
+import { withFaceMaterials } from './face-colors.ts';
 import { MtlWriter } from './mtl.ts';
 import {
   normalsOf,
@@ -13,7 +14,9 @@ import { formatCoordinate, TextWriter } from './text-writer.ts';
 
 /** Shapes by their names and, where they have colours, a material library with its pictures. */
 export const writeObj: ModelWriter = ({ document, name, options }) => {
-  const parts = partsOf(document, options['coordinateSystem'] as CoordinateSystem);
+  const parts = withFaceMaterials(
+    partsOf(document, options['coordinateSystem'] as CoordinateSystem),
+  );
   const surfaces = parts.flatMap((part) => part.surfaces);
   const library = surfaces.every(({ material }) => isPlain(material))
     ? undefined

@@ -113,7 +113,10 @@ function surfacesOf(node: Node, placement: Matrix): PartSurface[] {
  * The faces of a solid may share one list of vertices, which would be written again for each of them. Gives those that the
  * triangles have, and numbers their corners anew.
  */
-function keepOwnVertices(triangles: Uint32Array, vertexCount: number): Uint32Array | undefined {
+export function keepOwnVertices(
+  triangles: Uint32Array,
+  vertexCount: number,
+): Uint32Array | undefined {
   if (vertexCount <= triangles.length) return undefined;
   const vertices = Uint32Array.from(new Set(triangles)).toSorted();
   const places = new Map(Array.from(vertices, (vertex, place) => [vertex, place]));

@@ -4,6 +4,7 @@ import { zipSync, type Zippable } from 'fflate';
 import type { NamedFile } from '../backend/contract.ts';
 import { colorOf } from './colors.ts';
 import type { ModelWriter } from './contract.ts';
+import { withFaceMaterials } from './face-colors.ts';
 import { normalsOf, partsOf, texCoordsOf, type PartSurface } from './parts.ts';
 import { formatCoordinate, TextWriter } from './text-writer.ts';
 
@@ -12,7 +13,7 @@ const HEADER_LENGTH = 30; // before the name of a packed file
 
 /** A package for viewers of phones, which show the model in its size in the room. They expect Y up. */
 export const writeUsdz: ModelWriter = ({ document, name }) => {
-  const parts = partsOf(document, 'y-up');
+  const parts = withFaceMaterials(partsOf(document, 'y-up'));
   const materials = new Map<Material | null, string>();
   const pictures: NamedFile[] = [];
   const text = new TextWriter();

@@ -198,16 +198,19 @@ function surfaceOf(
   axes: VertexTransformOptions,
 ): GlbScenePrimitive {
   const positions = transformVertexArray(vertices, axes);
-  const hasColoredFaces = faces.some((face) => face.color);
-  const own: LinearColor | undefined = color && [...color, opacity];
+  // Some programs and formats know the colours of materials alone, so the model has others only where it needs them.
+  const [first, ...others] = faces.map((face) => face.color ?? color);
+  const hasSeveralColors = others.some((other) => other?.join() !== first?.join());
+  const shared = hasSeveralColors ? color : first;
+  const own: LinearColor | undefined = shared && [...shared, opacity];
   return {
     mode: TRIANGLES,
     positions,
     indices,
     ...(normals.length > 0 && { normals: transformNormalArray(normals, axes) }),
-    ...(hasColoredFaces && { colors: colorsOfVertices(positions.length, indices, faces, own) }),
+    ...(hasSeveralColors && { colors: colorsOfVertices(positions.length, indices, faces, own) }),
     material: createSurfaceMaterial({
-      color: hasColoredFaces ? [1, 1, 1, opacity] : own,
+      color: hasSeveralColors ? [1, 1, 1, opacity] : own,
       isClosed,
     }),
   };
