@@ -1,4 +1,5 @@
 import type { Material } from '@gltf-transform/core';
+import { areaOf } from '@zorlen/gltf';
 import { colorOf } from './colors.ts';
 import { floatsOf, keepOwnVertices, type Part, type PartSurface } from './parts.ts';
 
@@ -6,7 +7,7 @@ const MOST_COLORS = 64; // scans have another one at each corner
 
 /**
  * The same parts with a material for each colour of their faces, for formats that know no other colours. In the model, such
- * faces have them at their corners.
+ * faces have them at their corners. The first is that of most of a surface, in which some programs show all of it.
  */
 export function withFaceMaterials(parts: readonly Part[]): Part[] {
   const known = new Map<Material, Map<string, Material>>();
@@ -39,7 +40,12 @@ interface ColorGroup {
 }
 
 /** Undefined where colours run into each other, or nothing has one. */
-function groupByColor({ primitive, triangles, vertices }: PartSurface): ColorGroup[] | undefined {
+function groupByColor({
+  primitive,
+  positions,
+  triangles,
+  vertices,
+}: PartSurface): ColorGroup[] | undefined {
   const colors = primitive.getAttribute('COLOR_0');
   if (!colors) return undefined;
   const size = colors.getElementSize();
@@ -56,8 +62,11 @@ function groupByColor({ primitive, triangles, vertices }: PartSurface): ColorGro
     group.triangles.push(...corners);
     if (groups.size > MOST_COLORS) return undefined;
   }
-  // Some programs show a part in the first colour.
-  return [...groups.values()].toSorted((a, b) => b.triangles.length - a.triangles.length);
+  const inOrder = Array.from(groups.values(), (group) => ({
+    ...group,
+    area: areaOf(positions, group.triangles),
+  }));
+  return inOrder.toSorted((one, other) => other.area - one.area);
 }
 
 function takeTriangles(surface: PartSurface, corners: readonly number[]): PartSurface {

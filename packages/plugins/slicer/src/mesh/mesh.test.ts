@@ -36,6 +36,19 @@ test.for([
   assert.equal((await readTriangleMesh(glbOf(...solids))).color, main);
 });
 
+test('a red part with a green face is red', async () => {
+  const corners = Array.from(cube.indices, (at) => [
+    ...cube.positions.subarray(at * 3, at * 3 + 3),
+  ]);
+  const painted = {
+    positions: Float32Array.from(corners.flat()),
+    indices: Uint32Array.from(corners.keys()),
+    colors: Float32Array.from(corners.flatMap((_, at) => (at < 6 ? [0, 1, 0] : [1, 0, 0]))),
+    color: '#FFFFFF',
+  };
+  assert.equal((await readTriangleMesh(glbOf(painted))).color, '#FF0000');
+});
+
 test('a mesh is closed when no edge is open', () => {
   const { positions, indices } = cube;
   assert.isTrue(isClosedMesh(cube));

@@ -1,4 +1,5 @@
 import { colorOf, isPlain, toHex } from '@zorlen/assimp-plugin/colors';
+import { withFaceMaterials } from '@zorlen/assimp-plugin/face-colors';
 import type { PartSurface } from '@zorlen/assimp-plugin/parts';
 import { solidPartsOf } from '@zorlen/assimp-plugin/solid-parts';
 import { concatBytes } from '@zorlen/core';
@@ -53,7 +54,10 @@ function mainColorOf(parts: readonly TrianglePart[]): string | undefined {
   return [...areas].toSorted(([, one], [, other]) => other - one)[0]?.[0];
 }
 
-function surfaceColor({ material }: PartSurface): string {
+/** Where faces have colours of their own, that of most of the surface. */
+function surfaceColor(surface: PartSurface): string {
+  const [part] = withFaceMaterials([{ name: '', surfaces: [surface] }]);
+  const { material } = part!.surfaces[0]!;
   return isPlain(material) ? '' : toHex(colorOf(material).slice(0, 3));
 }
 
