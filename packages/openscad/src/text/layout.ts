@@ -80,7 +80,8 @@ function lettersFromLeft(font: Font, text: string, direction: string): readonly 
   if (shaped) return shaped;
   const ordered = direction === 'rtl' ? turnLine(text) : text;
   const isAsTyped = direction !== '' && direction !== 'rtl';
-  const glyphs = font.stringToGlyphs(
+  const glyphs = glyphsOf(
+    font,
     isAsTyped ? text : ordered.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, ''),
   );
   return glyphs.map((glyph, at) => {
@@ -89,6 +90,15 @@ function lettersFromLeft(font: Font, text: string, direction: string): readonly 
     const advance = (glyph.advanceWidth ?? 0) + kerning;
     return { advance, glyphs: [{ index: glyph.index, x: 0, y: 0 }] };
   });
+}
+
+function glyphsOf(font: Font, text: string): readonly Glyph[] {
+  try {
+    return font.stringToGlyphs(text);
+  } catch {
+    // Some fonts, such as Noto Sans Coptic, have rules for words that the library doesn't know.
+    return Array.from(text).flatMap((letter) => font.stringToGlyphs(letter));
+  }
 }
 
 /** Each letter stands in the middle of a line of its own. */

@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { renderModel } from '../fixtures/render-model.ts';
+import type { FoundFont } from './font-book.ts';
+import { layOut } from './layout.ts';
 
 const font = Uint8Array.from(readFileSync(new URL('fixtures/drawn.otf', import.meta.url)));
 const numbersOf = (text: string) => (text.match(/-?\d+(?:\.\d+)?/g) ?? []).map(Number);
@@ -99,6 +101,21 @@ test.for([
   const { bytes, diagnostics } = await drawn(text, direction);
   expect(diagnostics).toEqual([]);
   expect(bytes).toEqual((await drawn(seen, direction === 'ttb' ? direction : 'ltr')).bytes);
+});
+
+test('words at which the font library gives up are written letter by letter', () => {
+  const read = () => ({
+    unitsPerEm: 1000,
+    getKerningValue: () => 0,
+    glyphs: { get: () => ({ getPath: () => ({ commands: [] }) }) },
+    stringToGlyphs([...letters]: string) {
+      if (letters.length > 1) throw new Error('Substitution type 81 is not supported');
+      return [{ index: 1, advanceWidth: 500 }];
+    },
+  });
+  const layout = { text: 'ⲁⲃ', size: 72, spacing: 1, direction: '', horizontal: '', vertical: '' };
+  const { advance } = layOut({ read } as unknown as FoundFont, { ...layout, steps: 2 });
+  expect(advance).toEqual([100, 0]);
 });
 
 test('marks stay on their letters, however far these are apart', async () => {
