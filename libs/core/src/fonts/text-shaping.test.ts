@@ -20,6 +20,7 @@ test.each([
   ['דנ A1 (B2)', 'A1 (B2) KJ'],
   ['דנ (12:1-2)', '(12□1□2) KJ'],
   ['דנ 😀 AB', 'AB □ KJ'],
+  ['דנ\u2028AB', 'AB KJ'], // as word processors end a line
   ['\u{1e900}\u{1e901} 12', '12 KJ'], // Adlam, whose letters are long ones
   ['\u202bדנ\u202c?', '?KJ'],
   ['AB דנ', 'KJ AB', 'rtl'],

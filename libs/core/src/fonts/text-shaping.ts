@@ -57,7 +57,7 @@ export function shapeLine(
   if (isFromRight ? direction === 'ltr' : !needsRules.test(line)) return undefined;
 
   const font = fonts.getOrInsertComputed(source, () => new Font(new Face(new Blob(source.file))));
-  const text = joinArabic(line.replaceAll(/\p{Cc}/gu, ' '), font);
+  const text = joinArabic(line.replaceAll(/[\p{Cc}\u2028\u2029]/gu, ' '), font);
   const embedding = embed(text, direction);
   if (direction === 'rtl' && !isFromRight) embedding.levels.fill(1);
   const order = bidi.getReorderedIndices(text, embedding);
