@@ -15,7 +15,7 @@ export function Question({ file, conflict, onKeepBoth }: QuestionProps) {
       <p role="alert">
         {theirs
           ? `Another program has changed ${placeOf(lines)}, too.`
-          : 'This file was deleted while you edited it.'}
+          : 'This file was moved or deleted while you edited it.'}
       </p>
       {theirs ? (
         <button type="button" onClick={() => file.compare(true)}>
