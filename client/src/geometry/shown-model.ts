@@ -143,8 +143,8 @@ export class ShownModel {
     return boundsOf(node);
   }
 
-  /** Whether neither the part nor a group that it is in is hidden. */
-  isSeen({ node }: Part): boolean {
+  /** Whether neither the part, or a shape of it, nor a group that it is in is hidden. */
+  isSeen({ node }: Pick<Part, 'node'>): boolean {
     return isSeen(node);
   }
 

@@ -142,10 +142,14 @@ export function MeasureTool({ state, solids }: ToolProps) {
   );
 }
 
-/** What pinned measurements tell about the model as it is now. */
+/** What pinned measurements tell about the parts that are seen now. */
 export function pinnedFindings({ state, solids }: ToolProps): Finding[] {
-  return state.options.pinned.value.flatMap((pin) => {
-    const [one, other] = findPin(solids, pin);
-    return one ? measure(one.feature, other?.feature) : [];
+  const { pinned, hidden } = state.options;
+  void hidden.value;
+  return pinned.value.flatMap((pin) => {
+    const found = findPin(solids, pin);
+    const [one, other] = found;
+    const isSeen = found.every(({ shape }) => !shape || solids.isSeen({ node: shape }));
+    return one && isSeen ? measure(one.feature, other?.feature) : [];
   });
 }
