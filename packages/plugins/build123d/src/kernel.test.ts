@@ -132,6 +132,26 @@ def main(width=60):
     expect(other!.split(' ')[1]).not.toBe(first!.split(' ')[1]);
   });
 
+  test('draws Hebrew and Arabic as they are read', async () => {
+    const model = `
+from build123d import *
+
+def look(face):
+    return round(face.area, 3), face.center().X > face.bounding_box().center().X
+
+def main():
+    names = {look(Text(letter, 10).face()): name for letter, name in zip("רבدل", "RBDL")}
+    names |= {look(Text(letter, 10).face()): letter for letter in "ab12()"}
+    for line in ("רב 12", "ab רב (12) دل", "ab\\nרב"):
+        print("".join(names[look(face)] for face in Text(line, 10).faces().sort_by(Axis.X)))
+    return Box(1, 1, 1)
+`;
+    await open({ 'label.py': model });
+    const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    await kernel.evaluate('label.py', {});
+    expect(log.mock.calls.flat()).toEqual(['12BR', 'abLD(12)BR', 'aBbR']);
+  });
+
   test('is made of all files that it reads, whatever is built after it', async () => {
     await open({
       'knob.stl': knob,

@@ -11,6 +11,7 @@ export const build123dWorker: PythonWorkerRecord = {
     'qiv-worker/build123d_meshes.py',
     'qiv-worker/build123d_shapes.py',
     'qiv-worker/build123d_snapshots.py',
+    'qiv-worker/build123d_texts.py',
     'qiv-worker/ocp_vscode.py',
     'qiv-worker/qiv_analysis.py',
     'qiv-worker/qiv_arrays.py',

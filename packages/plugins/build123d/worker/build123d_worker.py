@@ -18,6 +18,7 @@ import build123d_snapshots as snapshots
 import ocp_vscode as viewer
 from build123d_faults import is_broken
 from build123d_mechanisms import read_mechanism
+from build123d_texts import turn_texts
 from OCP.BRepTools import BRepTools
 from OCP.IGESControl import IGESControl_Reader
 from OCP.RWStl import RWStl
@@ -159,6 +160,7 @@ def _announcing(read, fails=False):
 
 def main():
     _announce_reads()
+    turn_texts()
     options = argparse.ArgumentParser()
     options.add_argument("--workspace", required=True)
     options.add_argument("--artifacts", required=True)
