@@ -36,11 +36,17 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
   [
     'parameters below one that both changed',
     [
-      "slider('w',1,9), {name:'h',initial:2}, ",
-      "slider('w',3,9), {name:'h',initial:2}, ",
-      "slider('w',4,9), {name:'h',initial:5}, ",
+      "slider('w',1,9), slider('d',1,9),//mm {name:'h',caption:'Up(mm)',initial:2} ",
+      "slider('w',3,9), slider('d',1,9),//mm {name:'h',caption:'Up(mm)',initial:2} ",
+      "slider('w',4,9), slider('d',4,9),//mm {name:'h',caption:'Up(mm)',initial:5} ",
     ],
-    "slider('w',3,9), {name:'h',initial:5}, ",
+    "slider('w',3,9), slider('d',4,9),//mm {name:'h',caption:'Up(mm)',initial:5} ",
+    'ours',
+  ],
+  [
+    'calls below one that both changed',
+    ["cut('w',1) move('h',2) ", "cut('w',3) move('h',2) ", "cut('w',4) move('h',5) "],
+    "cut('w',3) move('h',2) ",
     'ours',
   ],
   [

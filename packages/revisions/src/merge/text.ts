@@ -92,5 +92,9 @@ const valueLine = new RegExp(
   `^([\\p{L}\\p{N}\\s_$"'.-]+)(?::\\s*\\w+\\s*(?==))?[=:]\\s*(?:${value})[\\s;,]*(?:(?://|#)[^]*)?$`,
   'iu',
 );
-/** One of a list, such as the parameters of a script. */
-const definitionLine = /^\s*(?:\w+\(|\{\s*name:)\s*("[^"]+"|'[^']+')[^()[\]{}]*[)}],\s*$/;
+/**
+ * One of a list, such as the parameters of a script. The last one may stand without a comma, but a call without one is a line
+ * of code.
+ */
+const definitionLine =
+  /^\s*(?:\{\s*name:\s*(?=.*\},?\s*(?:\/\/|$))|\w+\((?=[^()[\]{}]*\),\s*(?:\/\/|$)))("[^"]+"|'[^']+')/;
