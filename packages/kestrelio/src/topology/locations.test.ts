@@ -90,6 +90,19 @@ describe('patterns', () => {
         [1.5, h],
       ],
     ],
+    [
+      'as many columns as fit',
+      () => GridLocations(10, 1, 35 / 10, 0.3 / 0.1),
+      [-1, 0, 1].flatMap((y) => [-10, 0, 10].map((x) => [x, y])),
+    ],
+    [
+      'as many copies on a circle as fit',
+      () => PolarLocations(10, 2.9),
+      [
+        [10, 0],
+        [-10, 0],
+      ],
+    ],
     ['no honeycomb', () => HexLocations(2, 0, 2), []],
     [
       'places of all kinds',

@@ -103,9 +103,15 @@ export function GridLocations(
   _opts('GridLocations', options, arguments.length);
   if (!(xCount >= 1 && yCount >= 1)) throw new RangeError('counts must be at least 1');
   const isCentered = options?.centered ?? true;
-  const x = isCentered ? (-xSpacing * (xCount - 1)) / 2 : 0;
-  const y = isCentered ? (-ySpacing * (yCount - 1)) / 2 : 0;
-  return patternOf(inRows(xCount, yCount, (i, j) => Pos(x + i * xSpacing, y + j * ySpacing)));
+  const [columns, rows] = [wholeOf(xCount), wholeOf(yCount)];
+  const x = isCentered ? (-xSpacing * (columns - 1)) / 2 : 0;
+  const y = isCentered ? (-ySpacing * (rows - 1)) / 2 : 0;
+  return patternOf(inRows(columns, rows, (i, j) => Pos(x + i * xSpacing, y + j * ySpacing)));
+}
+
+/** Counts are often computed, as `width / 15`. As many copies as fit then have to stand evenly. */
+function wholeOf(count: number): number {
+  return Math.floor(count + 1e-9);
 }
 
 function inRows<Item>(
@@ -131,11 +137,12 @@ declareOptions<PolarOptions>('PolarLocations', 2, ['startAngle', 'angularRange',
 /** Locations on a circle. */
 export function PolarLocations(
   radius: number,
-  count: number,
+  copies: number,
   options?: PolarOptions | null,
 ): Locations {
   _opts('PolarLocations', options, arguments.length);
-  if (!(count >= 1)) throw new RangeError('count must be at least 1');
+  if (!(copies >= 1)) throw new RangeError('count must be at least 1');
+  const count = wholeOf(copies);
   const { startAngle = 0, angularRange = 360, rotate = true } = options ?? {};
   const isWhole = Math.abs(Math.abs(angularRange) - 360) <= 1e-9;
   const step = isWhole ? angularRange / count : count > 1 ? angularRange / (count - 1) : 0;
@@ -159,8 +166,8 @@ export function HexLocations(
   _opts('HexLocations', options, arguments.length);
   const height = (spacing * Math.sqrt(3)) / 2;
   const points = inRows(
-    Math.max(0, xCount),
-    Math.max(0, yCount),
+    Math.max(0, wholeOf(xCount)),
+    Math.max(0, wholeOf(yCount)),
     (i, j) => new Vector((i + (j % 2) / 2) * spacing, j * height, 0),
   );
   if (points.length === 0 || options?.centered === false)
