@@ -278,6 +278,15 @@ test('an answer that is lost on the line pauses the run, and it can go on', asyn
   assert.equal(grbl.machine.x, zero.x + 3);
 });
 
+test('a bit change that a program has in a comment, as FreeCAD writes it, pauses the job', async () => {
+  const shop = await openReadyWorkshop();
+  await shop.load('(Begin toolchange)\n( M6 T1 )\nG0X1\n( M6 T2 )\nG0X2');
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  const { run } = await shop.untilRun('paused');
+  assert.deepEqual(run?.paused, { by: 'program', reason: 'Tool change: fit bit T2' });
+});
+
 test('the router and the coolant wait for Play, and never start after a cancel', async () => {
   const shop = await openReadyWorkshop();
   await shop.load('T1M6\nS18000M3\nG0X1');

@@ -77,6 +77,9 @@ export const submissionOf = (values: JsonValue): GrblSubmission => ({
   ...(values as Partial<GrblSubmission>),
 });
 
+/** FreeCAD's programs for Grbl have their bit changes as comments, since Grbl itself knows none. */
+const changeInComment = /\( (M6 T\d+) \)/g;
+
 export async function readProgram(
   { options }: GrblController,
   artifact: MachineArtifactReference,
@@ -88,7 +91,7 @@ export async function readProgram(
   for await (const chunk of options.runtime.readArtifact(request)) {
     text += decoder.decode(chunk, { stream: true });
   }
-  return text + decoder.decode();
+  return (text + decoder.decode()).replaceAll(changeInComment, '$1');
 }
 
 interface NewRun {
