@@ -280,12 +280,14 @@ test('edges and wires are drawings, seen from above', async () => {
   expect(await draw()).toContain('viewBox="-20.8'); // of both
 });
 
-test('an outline is one drawing of whole loops', async () => {
-  const { handle } = await evaluate(
-    'return [Box(40, 20, 2).cut(Cylinder(3, 5)).outline(), Line([0, 0], [10, 5])];',
-  );
+test('an outline is one drawing of whole loops, and so is each list of edges', async () => {
+  const { handle } = await evaluate(`
+    const line = Line([0, 0], [10, 5]);
+    const outline = Box(40, 20, 2).cut(Cylinder(3, 5)).outline();
+    return [outline, line, [...outline, line]];`);
   const corners = handle.drawings.map(({ polylines }) => polylines.map(({ length }) => length));
-  expect(corners).toEqual([[expect.any(Number), 5], [2]]);
+  const round = expect.any(Number);
+  expect(corners).toEqual([[round, 5], [2], [round, 2, 5]]);
 });
 
 test('shapes without a name have that of the model, if it has one', async () => {

@@ -28,19 +28,22 @@ export function sortShapes(
   return { shapes, drawings: configs.filter(isDrawing).map((config) => draw(context, config)) };
 }
 
-/** Outlines and silhouettes are lists of edges. Each is one drawing, with its loops one after the other. */
-function joinOutlines(context: SmlibKernelContext, output: unknown): unknown {
+/**
+ * Outlines and silhouettes are lists of edges. Each is one drawing, with its loops one after the other. So is a list that a
+ * model has put together, as `[...view.visible, ...view.hidden]`, if it is one of several.
+ */
+function joinOutlines(context: SmlibKernelContext, output: unknown, isInner = false): unknown {
   const { Edge, ShapeList, Wire } = context.library;
   if (isPlainRecord(output) && output['shape'] instanceof ShapeList) {
     const shape = joinOutlines(context, output['shape']);
     return Array.isArray(shape) ? output : { ...output, shape };
   }
   if (!Array.isArray(output)) return output;
-  const isOutline = output instanceof ShapeList && output.every((item) => item instanceof Edge);
-  if (!isOutline || output.length === 0) {
-    return Array.from(output, (item) => joinOutlines(context, item));
+  const isList = isInner || output instanceof ShapeList;
+  if (!isList || output.length === 0 || !output.every((item) => item instanceof Edge)) {
+    return Array.from(output, (item) => joinOutlines(context, item, true));
   }
-  const loops = context.host._joinedWires(output as ShapeList<Edge>);
+  const loops = context.host._joinedWires(ShapeList.from(output) as ShapeList<Edge>);
   return Wire._raw(loops.flatMap((loop) => loop._edges));
 }
 
