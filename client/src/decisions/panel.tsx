@@ -34,7 +34,9 @@ export function Panel({ workspace, scope }: PanelProps) {
   if (!conflict) return <p class="hint">Nothing waits for your decision.</p>;
   if (!resolution?.labels) return <p class="hint">Both sides are being read …</p>;
 
-  const { paths, labels, computers, busy, finishing, ready, reason } = resolution;
+  const { paths, labels, computers, ready, reason } = resolution;
+  const isFinishing = resolution.finishing || decisions.isFinishing.value;
+  const isBusy = resolution.busy || isFinishing;
   const [ours = '', theirs = ''] = labels;
   const hasBranches = history.branches.value.length > 1;
   const words = wordsOfSides(resolution);
@@ -70,16 +72,16 @@ export function Panel({ workspace, scope }: PanelProps) {
           Nothing changes in {hasBranches ? conflict.into : 'your files'} until you have decided
           about all of them.
         </p>
-        <button type="button" disabled={busy} onClick={() => void decisions.askAgent()}>
+        <button type="button" disabled={isBusy} onClick={() => void decisions.askAgent()}>
           Let the agent decide …
         </button>
         <button
           type="button"
           class="main"
-          disabled={!ready || busy || paths.some(isReopened)}
+          disabled={!ready || isBusy || paths.some(isReopened)}
           onClick={() => void decisions.finish()}
         >
-          {finishing ? 'Saving …' : 'Save these decisions'}
+          {isFinishing ? 'Saving …' : 'Save these decisions'}
         </button>
       </header>
       {reason !== undefined && (

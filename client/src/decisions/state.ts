@@ -24,9 +24,9 @@ export class Decisions {
   );
   /** Both sides of the conflict. Undefined until they are read. */
   readonly sides = signal<ConflictRead | undefined>(undefined);
+  /** Whether the decisions are being saved, and before them what was just typed. */
+  readonly isFinishing = signal(false);
   readonly #history: ProjectHistory;
-
-  #isFinishing = false;
 
   /** The conflicts that this window gave to an agent. */
   readonly #given = new Set<unknown>();
@@ -66,13 +66,13 @@ export class Decisions {
 
   async finish(): Promise<void> {
     const revisionId = this.conflict.value?.revisionId;
-    if (revisionId === undefined || this.#isFinishing) return;
-    this.#isFinishing = true;
+    if (revisionId === undefined || this.isFinishing.value) return;
+    this.isFinishing.value = true;
     try {
-      await this.#history.keepSaved(); // what was just typed in any file would be in the way
+      await this.#history.save(); // what was just typed in any file would be in the way
       await this.#history.ask({ type: 'finishConflict', revisionId });
     } finally {
-      this.#isFinishing = false;
+      this.isFinishing.value = false;
     }
   }
 
