@@ -50,6 +50,16 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
     'ours',
   ],
   [
+    'lines of one name below one that both changed',
+    [
+      "hole('M3',1), hole('M3',2), ",
+      "hole('M3',9), hole('M3',2), ",
+      "hole('M3',5), hole('M3',6), hole('M3',7), ",
+    ],
+    "hole('M3',9), hole('M3',2), ",
+    'ours',
+  ],
+  [
     'values with their types',
     ['w:number=1; h:number=2; ', 'w:number=3; h:number=2; ', 'w:number=4; h:number=5; '],
     'w:number=3; h:number=5; ',

@@ -66,6 +66,7 @@ function lineByLine(
     const before = base.slice(start, end).map(nameOfValue);
     const after = replacement.map(nameOfValue);
     if (before.length < 2 || [...before, ...after].includes(undefined)) return [hunk];
+    if (new Set(after).size < after.length) return [hunk]; // as a list of holes, each for an “M3”
     const isInBoth = (name = '') => !before.includes(name) && keptText.includes(name);
     if (after.some(isInBoth)) return [hunk]; // it would stand there twice
     let last = -1;
