@@ -77,8 +77,8 @@ export const submissionOf = (values: JsonValue): GrblSubmission => ({
   ...(values as Partial<GrblSubmission>),
 });
 
-/** FreeCAD's programs for Grbl have their bit changes as comments, since Grbl itself knows none. */
-const changeInComment = /\( (M6 T\d+) \)/g;
+/** Grbl itself knows no bit changes, so programs for it tell them to people: FreeCAD as "( M6 T2 )", others as "M0 ;T2". */
+const changeForPeople = /\( M6 (T\d+) \)|^M0 ;(T\d+)$/gm;
 
 export async function readProgram(
   { options }: GrblController,
@@ -91,7 +91,7 @@ export async function readProgram(
   for await (const chunk of options.runtime.readArtifact(request)) {
     text += decoder.decode(chunk, { stream: true });
   }
-  return (text + decoder.decode()).replaceAll(changeInComment, '$1');
+  return (text + decoder.decode()).replaceAll(changeForPeople, 'M6$1$2');
 }
 
 interface NewRun {
