@@ -103,6 +103,25 @@ test('a list shows solids, cross-sections and placed nodes with their names and 
   expect(nodes.filter(({ name, mesh }) => name && mesh === undefined)).toEqual([]); // they would be listed as parts
 });
 
+test('a shape is combined with all that a call names', async () => {
+  const { handle, render } = await evaluate(`
+    const [long, high] = [Manifold.cube([9, 1, 1]), Manifold.cube([1, 1, 9])];
+    const [wide, deep] = [CrossSection.square([9, 1]), CrossSection.square([1, 9])];
+    export default [
+      ${cube}.add(long, high),
+      ${cube}.intersect(long, high),
+      Manifold.cube([9, 1, 9]).subtract(long, high),
+      CrossSection.square([2, 2]).add(wide, deep),
+    ];`);
+  const shapes = read((await render(handle)).content);
+  expect(shapes.map(({ primitives }) => primitives[0]!.size)).toEqual([
+    [9, 2, 9],
+    [1, 1, 1],
+    [8, 1, 8],
+    [9, 9, 0],
+  ]);
+});
+
 test('corners that the colours of a solid share count once', async () => {
   const { handle } = await evaluate(`
     const parts = [0, 1, 2].map((x) =>

@@ -17,12 +17,15 @@ export interface TrackedObjects {
 
 type Method = (this: unknown, ...args: unknown[]) => unknown;
 
+/** These take one shape, and pass over the others that a model gives them, as in `plate.subtract(slot, hole)`. */
+const combining = new Set(['add', 'subtract', 'intersect']);
+
 /**
  * Notes every object that a call of the library takes or returns. The library's own collector knows only what its
  * constructing functions return: each rebuild of a plate with 200 holes left 30 MB behind.
  *
- * This changes the library for good: no call begins after the operation was stopped, and an object may be deleted
- * twice. Circles that a call leaves to the library's detail are told by their radius.
+ * This changes the library for good: no call begins after the operation was stopped, an object may be deleted twice, and
+ * a call that combines two shapes takes more. Circles that a call leaves to the library's detail are told by their radius.
  */
 export function trackObjects(wasm: object, onOpenCircle: (radius: number) => void): TrackedObjects {
   const met = new Set<NativeObject>();
@@ -41,8 +44,13 @@ export function trackObjects(wasm: object, onOpenCircle: (radius: number) => voi
         note(args[index]);
       }
       try {
-        const result = Reflect.apply(method, this, args);
+        let result = Reflect.apply(method, this, args);
         note(result);
+        const others = combining.has(name) ? args.slice(1).filter(isNativeObject) : [];
+        for (const other of others) {
+          result = Reflect.apply(method, result, [other]);
+          note(result);
+        }
         return result;
       } catch (error) {
         throw explainDeletedObject(name, error);
