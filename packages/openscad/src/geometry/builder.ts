@@ -1,10 +1,10 @@
 import type { CrossSection } from 'manifold-3d';
 import { ModelFault } from '../language/model-fault.ts';
 import { freeGeometry, type GeometryCache } from './cache.ts';
-import { outlineOf, placeSolid, solidOf, type Geometry, type GeometryKernel } from './kernel.ts';
+import { closedOf, outlineOf, type Geometry, type GeometryKernel } from './kernel.ts';
 import { placeMesh } from './open-meshes.ts';
 import type { Dimension, MadeShape, Matrix, Shape } from './shapes.ts';
-import { combineSolids, turnOf } from './turned-shapes.ts';
+import { combineSolids, placeTurned } from './turned-solids.ts';
 
 export interface BuilderOptions {
   readonly kernel: GeometryKernel;
@@ -111,16 +111,16 @@ export class GeometryBuilder {
     shapes: readonly Shape[],
     build: (shape: Shape) => Geometry,
   ): Geometry {
-    const made = shapes.filter((shape) => shape.dimension !== undefined);
     const isLost =
       (kind === 'difference' && shapes[0]?.dimension === undefined) ||
       (kind === 'intersection' && shapes.some((shape) => shape.dimension === undefined));
-    const children = isLost ? [] : made.map(build);
+    const children = isLost
+      ? []
+      : shapes.filter((shape) => shape.dimension !== undefined).map(build);
     const { CrossSection } = this.kernel;
     if (children.length === 0) return this.nothing(dimension);
     if (dimension === 2) return { dimension, outline: CrossSection[kind](children.map(outlineOf)) };
-    const solids = children.map(solidOf);
-    return { dimension, solid: combineSolids(this.kernel, kind, solids, made.map(turnOf)) };
+    return combineSolids(this.kernel, kind, children.map(closedOf));
   }
 
   place(geometry: Geometry, matrix: Matrix): Geometry {
@@ -128,8 +128,7 @@ export class GeometryBuilder {
       geometry.dimension === 2
         ? { dimension: 2, outline: placeOutline(geometry.outline, matrix) }
         : {
-            dimension: 3,
-            solid: placeSolid(geometry.solid, matrix),
+            ...placeTurned(geometry, matrix),
             ...(geometry.open && {
               open: { ...geometry.open, mesh: placeMesh(geometry.open.mesh, matrix) },
             }),

@@ -1,4 +1,5 @@
-import type { Geometry } from './kernel.ts';
+import type { Manifold } from 'manifold-3d';
+import type { Geometry, SolidGeometry } from './kernel.ts';
 
 const BYTES_PER_TRIANGLE = 200; // with its share of vertices, edges and search trees
 const BYTES_PER_POINT = 100;
@@ -54,12 +55,17 @@ export class GeometryCache {
 
 export function freeGeometry(geometry: Geometry): void {
   if (geometry.dimension === 2) geometry.outline.delete();
-  else geometry.solid.delete();
+  else for (const solid of solidsOf(geometry)) solid.delete();
 }
 
 /** How much memory the geometry takes. This also has the library compute what it has put off until now. */
 function sizeOf(geometry: Geometry): number {
   if (geometry.dimension === 2) return geometry.outline.numVert() * BYTES_PER_POINT;
   const openCorners = geometry.open?.mesh.triangles.length ?? 0;
-  return (geometry.solid.numTri() + openCorners / 3) * BYTES_PER_TRIANGLE;
+  const triangles = solidsOf(geometry).reduce((sum, solid) => sum + solid.numTri(), 0);
+  return (triangles + openCorners / 3) * BYTES_PER_TRIANGLE;
+}
+
+function solidsOf({ solid, upright }: SolidGeometry): readonly Manifold[] {
+  return upright ? [solid, upright.solid] : [solid];
 }

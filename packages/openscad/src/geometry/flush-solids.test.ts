@@ -17,6 +17,9 @@ const blocks: readonly ((size: Size, file: string) => string)[] = [
   ([width, depth, height]) => `linear_extrude(${height}) square([${width}, ${depth}], true);`,
   ([width, depth, height]) =>
     `linear_extrude(${height}, twist = 90) square([${width}, ${depth}], true);`,
+  ([width, depth, height]) =>
+    // with something else in it that is turned otherwise
+    `intersection() { translate([${-width / 2}, ${-depth / 2}, 0]) cube([${width}, ${depth}, ${height}]); rotate(45) cube(200, center = true); }`,
   (_, file) => `import("${file}");`,
 ];
 

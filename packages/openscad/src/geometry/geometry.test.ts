@@ -88,6 +88,12 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     36,
     85.1769,
   ],
+  // Corners that were turned each by itself
+  [
+    'hull() for (x = [0, 2.5], y = [0, 3], z = [0, 5]) rotate([12, 34, 56]) translate([x, y, z]) cube([1, 5, 5], true);',
+    280,
+    286,
+  ],
   // Two hollows that meet in an edge
   [
     `function sides(o, x, y, z) = [

@@ -3,14 +3,19 @@ import type { CrossSection, FillRule, Manifold, ManifoldToplevel } from 'manifol
 /** The library that computes solids and flat shapes. What it gives has to be freed. */
 export type GeometryKernel = ManifoldToplevel;
 
-export type Geometry =
-  | { readonly dimension: 2; readonly outline: CrossSection }
-  | {
-      readonly dimension: 3;
-      readonly solid: Manifold;
-      /** Set where a file's faces enclose no solid. They can be shown, placed and surrounded by a hull as they are. */
-      readonly open?: OpenFaces;
-    };
+export type Geometry = { readonly dimension: 2; readonly outline: CrossSection } | SolidGeometry;
+
+export interface SolidGeometry {
+  readonly dimension: 3;
+  readonly solid: Manifold;
+  /** Set where all of it was turned, by other than quarter turns: the same before that. */
+  readonly upright?: { readonly solid: Manifold; readonly turn: Turn };
+  /** Set where a file's faces enclose no solid. They can be shown, placed and surrounded by a hull as they are. */
+  readonly open?: OpenFaces;
+}
+
+/** Where the axes point now, in directions of length 1. */
+export type Turn = readonly [x: Point3, y: Point3, z: Point3];
 
 export interface OpenFaces {
   readonly mesh: TriangleMesh;
@@ -72,9 +77,13 @@ export function withoutNoise(coordinate: number, noise: number): number {
 }
 
 export function solidOf(geometry: Geometry | undefined): Manifold {
+  return closedOf(geometry).solid;
+}
+
+export function closedOf(geometry: Geometry | undefined): SolidGeometry {
   if (geometry?.dimension !== 3) throw new TypeError('Expected a solid.');
   if (geometry.open) geometry.open.needSolid!();
-  return geometry.solid;
+  return geometry;
 }
 
 export function outlineOf(geometry: Geometry | undefined): CrossSection {

@@ -1,8 +1,9 @@
 import type { Manifold } from 'manifold-3d';
 import type { Owner } from './owners.ts';
 import type { GeometryBuilder } from './builder.ts';
-import { solidOf, type Geometry } from './kernel.ts';
+import { closedOf, solidOf, type Geometry } from './kernel.ts';
 import type { Color, Shape } from './shapes.ts';
+import { turnSolid } from './turned-solids.ts';
 
 /** Where a triangle comes from. */
 export interface Origin {
@@ -99,9 +100,10 @@ export class TracedBuilder {
     this.#origins.set(originKey, { ...origin, name: shape.name });
     const key = `${shape.id} ${originKey}`;
     const geometry = this.#builder.computed(shape, key, () => {
-      const solid = solidOf(this.#builder.build(shape)).asOriginal();
-      this.#keys.set(solid.originalID(), originKey);
-      return { dimension: 3, solid };
+      const { solid, upright } = closedOf(this.#builder.build(shape));
+      const marked = (upright?.solid ?? solid).asOriginal();
+      this.#keys.set(marked.originalID(), originKey);
+      return upright ? turnSolid(marked, upright.turn) : { dimension: 3, solid: marked };
     });
     return { key, geometry };
   }

@@ -1,4 +1,4 @@
-import { computeNormal, type Vector } from '@zorlen/gltf';
+import { computeNormal, dot, type Vector } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { moveCorners, placeSolid, type Point3 } from './kernel.ts';
 import { normalOf } from './meshes.ts';
@@ -56,10 +56,6 @@ export function isTurned(mesh: Mesh): boolean {
 
 function isAlongAxis(direction: Vector): boolean {
   return direction.filter((part) => part !== 0).length === 1;
-}
-
-function dot(one: Vector, other: Vector): number {
-  return one[0] * other[0] + one[1] * other[1] + one[2] * other[2];
 }
 
 function normalTo(one: Vector, other: Vector): Vector {

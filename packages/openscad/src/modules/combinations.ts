@@ -1,6 +1,7 @@
-import { outlineOf, solidOf } from '../geometry/kernel.ts';
+import { closedOf, outlineOf, solidOf } from '../geometry/kernel.ts';
 import { sumOutlines, sumSolids } from '../geometry/minkowski.ts';
 import type { MakeGeometry, Shape } from '../geometry/shapes.ts';
+import { combineSolids } from '../geometry/turned-solids.ts';
 import type { BuiltInModule, ModuleRequest } from './module-request.ts';
 
 const union: BuiltInModule = {
@@ -27,10 +28,10 @@ export const combinationModules: Readonly<Record<string, BuiltInModule>> = {
       combineAll(
         request,
         'hull',
-        ({ Manifold, CrossSection }, children) =>
+        (kernel, children) =>
           children[0]!.dimension === 2
-            ? { dimension: 2, outline: CrossSection.hull(children.map(outlineOf)) }
-            : { dimension: 3, solid: Manifold.hull(children.map(solidOf)) },
+            ? { dimension: 2, outline: kernel.CrossSection.hull(children.map(outlineOf)) }
+            : combineSolids(kernel, 'hull', children.map(closedOf)),
         (child) => request.run.shapes.forHull(child),
       ),
   },

@@ -1,0 +1,124 @@
+import { doBodiesMeet, dot } from '@zorlen/gltf';
+import type { Manifold } from 'manifold-3d';
+import { freeGeometry } from './cache.ts';
+import { intersectSolids } from './intersect.ts';
+import {
+  placeSolid,
+  withoutNoise,
+  type GeometryKernel,
+  type Point3,
+  type SolidGeometry,
+  type Turn,
+} from './kernel.ts';
+import { placement, type Matrix } from './shapes.ts';
+
+const unturned: Turn = [
+  [1, 0, 0],
+  [0, 1, 0],
+  [0, 0, 1],
+];
+
+const NOISE = 1e-13; // the share that calculations leave
+
+/** Places a solid, and keeps how it stood before it was turned, apart from moves and sizes. */
+export function placeTurned({ solid, upright }: SolidGeometry, matrix: Matrix): SolidGeometry {
+  const axes = (upright?.turn ?? unturned).map((axis) => turnVector(matrix, axis));
+  const sizes = axes.map((axis) => withoutNoise(Math.hypot(...axis), NOISE));
+  const turn = mapTurn((row, at) => withoutNoise(axes[at]![row]! / sizes[at]!, NOISE));
+  // What was slanted can't stand upright.
+  if (!isSquare(turn) || (!upright && isStraight(turn))) {
+    return { dimension: 3, solid: placeSolid(solid, matrix) };
+  }
+  const way = matrix.slice(12, 15) as Point3;
+  const move = turn.map((axis) => withoutNoise(dot(axis, way), NOISE * Math.hypot(...way)));
+  const [x, y, z] = sizes as Point3;
+  const sized = placement([x, 0, 0], [0, y, 0], [0, 0, z], move as Point3);
+  return turnSolid(placeSolid(upright?.solid ?? solid, sized), turn);
+}
+
+/** Takes over the solid that is to be turned. */
+export function turnSolid(upright: Manifold, turn: Turn): SolidGeometry {
+  const solid = placeSolid(upright, placement(...turn));
+  if (!isStraight(turn)) return { dimension: 3, solid, upright: { solid: upright, turn } };
+  upright.delete();
+  return { dimension: 3, solid };
+}
+
+type Combination = 'union' | 'difference' | 'intersection' | 'hull';
+
+/**
+ * Combines solids. Those that were turned alike, each by itself, are combined as they stood before: once turned, sides that
+ * met lie a hair apart. The library would leave gaps and lids there, lose some of the solid later, or give a wrong hull.
+ */
+export function combineSolids(
+  kernel: GeometryKernel,
+  kind: Combination,
+  solids: readonly SolidGeometry[],
+): SolidGeometry {
+  const groups = Map.groupBy(solids, ({ upright }) => upright && directionsOf(upright.turn));
+  if (groups.size === 1 && solids[0]!.upright) return combineAlike(kernel, kind, solids);
+  using scope = new DisposableStack();
+  const parts = Array.from(groups, ([directions, some]) => {
+    if (directions === undefined || (kind !== 'hull' && !doMeet(some))) return some;
+    const isTakenOff = kind === 'difference' && some[0] !== solids[0];
+    return [scope.adopt(combineAlike(kernel, isTakenOff ? 'union' : kind, some), freeGeometry)];
+  });
+  const placed = parts.flat().map(({ solid }) => solid);
+  return { dimension: 3, solid: combine(kernel, kind, placed) };
+}
+
+/** Combines turned solids that differ by quarter turns alone. */
+function combineAlike(
+  kernel: GeometryKernel,
+  kind: Combination,
+  solids: readonly SolidGeometry[],
+): SolidGeometry {
+  const { turn } = solids[0]!.upright!;
+  const alike = solids.map(({ upright }) => {
+    const quarters = mapTurn((row, at) => Math.round(dot(turn[row]!, upright!.turn[at]!)));
+    return placeSolid(upright!.solid, placement(...quarters));
+  });
+  const combined = combine(kernel, kind, alike);
+  for (const solid of alike) solid.delete();
+  return turnSolid(combined, turn);
+}
+
+function combine(kernel: GeometryKernel, kind: Combination, solids: readonly Manifold[]): Manifold {
+  return kind === 'intersection'
+    ? intersectSolids(kernel, solids)
+    : kernel.Manifold[kind]([...solids]);
+}
+
+function doMeet(solids: readonly SolidGeometry[]): boolean {
+  return doBodiesMeet(solids.map(({ solid }) => ({ ...solid.boundingBox(), volume: 0 })));
+}
+
+/** Equal where turns differ by quarter turns alone, so that the sides of blocks are parallel. */
+function directionsOf(turn: Turn): string {
+  const directions = turn.map((axis) => {
+    const rounded = axis.map((part) => Math.round(part * 1e10));
+    const sign = rounded.find((part) => part !== 0)! < 0 ? -1 : 1;
+    return rounded.map((part) => part * sign + 0).join(); // no negative zeros
+  });
+  return directions.toSorted().join(' ');
+}
+
+/** Whether there are quarter turns alone. */
+function isStraight(turn: Turn): boolean {
+  return turn.flat().every((part) => Number.isInteger(part));
+}
+
+/** Whether the axes are at right angles. Mirroring is as good as turning: both can be taken back. */
+function isSquare([x, y, z]: Turn): boolean {
+  return [dot(x, y), dot(y, z), dot(z, x)].every((cosine) => Math.abs(cosine) < NOISE);
+}
+
+function turnVector(matrix: Matrix, [x, y, z]: Point3): Point3 {
+  const at = (row: number) => matrix[row]! * x + matrix[row + 4]! * y + matrix[row + 8]! * z;
+  return [at(0), at(1), at(2)];
+}
+
+function mapTurn(partAt: (row: number, axis: number) => number): Turn {
+  const axisAt = (at: number): Point3 => [partAt(0, at), partAt(1, at), partAt(2, at)];
+  return [axisAt(0), axisAt(1), axisAt(2)];
+}
