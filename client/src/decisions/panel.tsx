@@ -5,6 +5,7 @@ import { isSurelyModelName, isWrittenByProgram } from '../model/model-names.ts';
 import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import { wordsOfSides } from '../project/side-words.ts';
+import { reasonOf } from '../reason-of.ts';
 import { ViewerState } from '../viewer/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { valuesInWords } from './saved-values.ts';
@@ -86,7 +87,7 @@ export function Panel({ workspace, scope }: PanelProps) {
       </header>
       {reason !== undefined && (
         <p class="problem" role="alert">
-          {reason}
+          {reasonOf(reason)}
         </p>
       )}
       <ul class="paths">

@@ -1,6 +1,7 @@
 import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
 import { changeWordsOf, nameOfFile } from './revision-words.ts';
 import { closeNotice, notice, showConfirmation, showNotice, type Notice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
 import { reopenPlace } from './place.ts';
 import type { ProjectHistory } from './project-history.ts';
 
@@ -68,13 +69,13 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
     case 'toast.published':
       return showConfirmation(`“${String(event['name'])}” is published.`);
     case 'toast.error':
-      return showNotice(String(event['message']));
+      return showNotice(reasonOf(event['message']));
     case 'switchResolved':
       // An agent works on that branch in a folder of its own.
       if (event['mode'] === 'reroot') history.lookAt(String(event['branch']));
       return undefined;
     case 'switchRefused':
-      return showNotice(String(event['reason']));
+      return showNotice(reasonOf(event['reason']));
   }
 }
 
