@@ -31,6 +31,7 @@ test.for<[what: string, solids: Solid[], rightOfMiddle: number, hasHoles?: boole
   ['that are there twice', [inOne(cube, cube)], 4000],
   ['that lack a triangle', [withoutTriangle(cube)], 4000],
   ['that lack a side', [withoutSide(cube)], 4000, true],
+  ['that lack a side, inside out', [geom3.invert(withoutSide(cube))], 4000, true],
   ['that lack a lid with many corners', [cup], 150_000 * Math.sin(Math.PI / 150), true],
 ])('a cut goes through bodies of a file %s', ([, solids, rightOfMiddle, hasHoles = false]) => {
   const tellOfHoles = vi.fn();

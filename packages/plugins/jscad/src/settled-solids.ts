@@ -38,8 +38,8 @@ export function settleSolids(
     const whole = joined && solidOf(modeling, shape, joined);
     if (whole && isJoined(modeling, whole, group)) return [whole];
     if (group.length > 1) return group.flatMap((part) => settle([part]));
-    if (!isSound) return [solidOf(modeling, shape, surface)];
-    return [measureSurface(surface).volume < 0 ? geom3.invert(shape) : shape];
+    const solid = isSound ? shape : solidOf(modeling, shape, surface);
+    return [measureSurface(surface).volume < 0 ? geom3.invert(solid) : solid];
   };
   return groupParts(parts).flatMap(settle);
 }
