@@ -10,9 +10,7 @@ export interface ZooContext {
   readonly kclUtils: KclUtilities;
   /** How many evaluations have begun. The engine has the scene of the last one. */
   generation: number;
-  /** Whether the last program that was evaluated draws sketches, which only solids made of them show. */
-  hasSketches: boolean;
-  /** Whether it exports anything to other models. */
+  /** Whether the last program that was evaluated exports anything to other models. */
   hasExports: boolean;
   releaseEngine(): void;
 }
@@ -52,7 +50,6 @@ export function initialize({ closeErrors }: ZooOptions = {}, runtime: KernelRunt
   return {
     kclUtils,
     generation: 0,
-    hasSketches: false,
     hasExports: false,
     releaseEngine: () => hold?.release(),
   };

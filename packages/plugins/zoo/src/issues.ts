@@ -44,15 +44,10 @@ export async function issuesOfBrokenSolids(
  * Without a word, whoever forgets the last step of a sketch takes the empty view for a fault of the program, and a model of
  * which only the sizes are typed loses its last shape. Files that help other models export what they have.
  */
-export async function issuesOfEmptyScene({
-  hasSketches,
-  hasExports,
-}: Pick<ZooContext, 'hasSketches' | 'hasExports'>): Promise<KernelIssue[]> {
-  if (!hasSketches && hasExports) return [];
+export async function issuesOfEmptyScene({ hasExports }: ZooContext): Promise<KernelIssue[]> {
+  if (hasExports) return [];
   const { createModelWarning } = await import('@zorlen/opencascade');
-  const message = hasSketches
-    ? 'Sketches have no picture of their own. Extrude or revolve one to see its shape.'
-    : 'The model has no shapes yet. Draw a sketch, and extrude or revolve it.';
+  const message = 'The model has no shapes yet. Extrude or revolve a sketch to see one.';
   return [createModelWarning(kernelId, message)];
 }
 

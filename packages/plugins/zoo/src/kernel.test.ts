@@ -365,23 +365,24 @@ test('an empty file is an empty scene, of which there is no solid to save', asyn
   }
 });
 
-test('a model without solids says what is missing, but not a file of sizes for others', async () => {
+test('a model without solids says what is missing, but not a file for other models', async () => {
   const circle = 'circle(startSketchOn(XY), center = [0, 0], radius = 4)';
   const { evaluate, render } = await start({
     'sketch.kcl': circle,
-    'disc.kcl': `extrude(${circle}, length = 1)`,
     'begun.kcl': '@settings(defaultLengthUnit = mm)\nwidth = 40\n',
+    'disc.kcl': `extrude(${circle}, length = 1)`,
     'sizes.kcl': 'export width = 40',
+    'shapes.kcl': `export fn disc(@height) {\n  return extrude(${circle}, length = height)\n}`,
   });
   const issuesOf = async (file: string) => (await render(await evaluate(file))).issues;
-  expect(await issuesOf('sketch.kcl')).toMatchObject([
-    { severity: 'warning', message: expect.stringContaining('Extrude or revolve one') as unknown },
-  ]);
-  expect(await issuesOf('disc.kcl')).toEqual([]);
-  expect(await issuesOf('begun.kcl')).toMatchObject([
-    { severity: 'warning', message: expect.stringContaining('no shapes yet') as unknown },
-  ]);
-  expect(await issuesOf('sizes.kcl')).toEqual([]);
+  for (const file of ['sketch.kcl', 'begun.kcl']) {
+    expect(await issuesOf(file)).toMatchObject([
+      { severity: 'warning', message: expect.stringContaining('no shapes yet') as unknown },
+    ]);
+  }
+  for (const file of ['disc.kcl', 'sizes.kcl', 'shapes.kcl']) {
+    expect(await issuesOf(file)).toEqual([]);
+  }
 });
 
 test('a model is built again when another one was built since', async () => {

@@ -122,7 +122,6 @@ export async function evaluate(
     const issues = await tellFaults('KCL execution errors', errors, entry, runtime, filenames);
     throw new KclBuildError(explainOldNames(issues, entry));
   }
-  context.hasSketches = /\b(?:startSketchOn|sketch)\s*\(/.test(entry.source);
   context.hasExports = /^\s*export\b/m.test(entry.source);
   const handle = { hasGeometry: true, generation, solidNames: collectSolidNames(program, built) };
   if (engineWarnings.length === 0) return { handle };
