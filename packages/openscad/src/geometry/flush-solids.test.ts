@@ -43,7 +43,7 @@ test.for(trialSeeds(1, 2, 3))(
       const turn = ['', 'rotate([12, 34, 56])'][random(2)]!; // each by itself
       const [a, b] = [
         `${turn} ${blocks[random(blocks.length)]!(lower, 'lower.stl')}`,
-        blocks[random(blocks.length)]!(upper, 'upper.stl'),
+        `${['', 'rotate(45)'][random(2)]!} ${blocks[random(blocks.length)]!(upper, 'upper.stl')}`,
       ];
       const place = [between(-2, 2), between(-2, 2), isHole ? 0 : height];
       const source = isHole

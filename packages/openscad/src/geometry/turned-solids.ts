@@ -26,7 +26,7 @@ export function placeTurned({ solid, upright }: SolidGeometry, matrix: Matrix): 
   const sizes = axes.map((axis) => withoutNoise(Math.hypot(...axis), NOISE));
   const turn = mapTurn((row, at) => withoutNoise(axes[at]![row]! / sizes[at]!, NOISE));
   // What was slanted can't stand upright.
-  if (!isSquare(turn) || (!upright && isStraight(turn))) {
+  if (!isSquare(turn) || (!upright && turn.every(isStraight))) {
     return { dimension: 3, solid: placeSolid(solid, matrix) };
   }
   const way = matrix.slice(12, 15) as Point3;
@@ -39,12 +39,20 @@ export function placeTurned({ solid, upright }: SolidGeometry, matrix: Matrix): 
 /** Takes over the solid that is to be turned. */
 export function turnSolid(upright: Manifold, turn: Turn): SolidGeometry {
   const solid = placeSolid(upright, placement(...turn));
-  if (!isStraight(turn)) return { dimension: 3, solid, upright: { solid: upright, turn } };
+  if (!turn.every(isStraight)) return { dimension: 3, solid, upright: { solid: upright, turn } };
   upright.delete();
   return { dimension: 3, solid };
 }
 
 type Combination = 'union' | 'difference' | 'intersection' | 'hull';
+
+/** What solids have in common that are combined as they stood before they were turned. */
+const likenesses: readonly ((turn: Turn) => readonly string[])[] = [
+  // They differ by quarter turns alone, so that the sides of blocks are parallel.
+  (turn) => [turn.map(directionOf).toSorted().join(' ')],
+  // Next come those that stand on the same slanted floor.
+  (turn) => turn.filter((axis) => !isStraight(axis)).map(directionOf),
+];
 
 /**
  * Combines solids. Those that were turned alike, each by itself, are combined as they stood before: once turned, sides that
@@ -54,20 +62,44 @@ export function combineSolids(
   kernel: GeometryKernel,
   kind: Combination,
   solids: readonly SolidGeometry[],
+  [likeness, ...others] = likenesses,
 ): SolidGeometry {
-  const groups = Map.groupBy(solids, ({ upright }) => upright && directionsOf(upright.turn));
-  if (groups.size === 1 && solids[0]!.upright) return combineAlike(kernel, kind, solids);
+  if (!likeness) {
+    const placed = solids.map(({ solid }) => solid);
+    return { dimension: 3, solid: combine(kernel, kind, placed) };
+  }
+  const groups = groupAlike(solids, likeness);
+  if (groups.length === 1 && solids[0]!.upright) return combineAlike(kernel, kind, solids);
   using scope = new DisposableStack();
-  const parts = Array.from(groups, ([directions, some]) => {
-    if (directions === undefined || (kind !== 'hull' && !doMeet(some))) return some;
+  const parts = groups.flatMap((some) => {
+    if (!some[0]!.upright || (kind !== 'hull' && !doMeet(some))) return some;
     const isTakenOff = kind === 'difference' && some[0] !== solids[0];
     return [scope.adopt(combineAlike(kernel, isTakenOff ? 'union' : kind, some), freeGeometry)];
   });
-  const placed = parts.flat().map(({ solid }) => solid);
-  return { dimension: 3, solid: combine(kernel, kind, placed) };
+  return combineSolids(kernel, kind, parts, others);
 }
 
-/** Combines turned solids that differ by quarter turns alone. */
+function groupAlike(
+  solids: readonly SolidGeometry[],
+  likeness: (turn: Turn) => readonly string[],
+): readonly (readonly SolidGeometry[])[] {
+  const groups: SolidGeometry[][] = [];
+  const known = new Map<string, SolidGeometry[]>();
+  for (const solid of solids) {
+    const keys = solid.upright ? likeness(solid.upright.turn) : [];
+    const alike = keys.find((key) => known.has(key));
+    if (alike !== undefined) {
+      known.get(alike)!.push(solid);
+      continue;
+    }
+    const group = [solid];
+    groups.push(group);
+    for (const key of keys) known.set(key, group);
+  }
+  return groups;
+}
+
+/** Combines solids as they stood before the first of them was turned. */
 function combineAlike(
   kernel: GeometryKernel,
   kind: Combination,
@@ -75,8 +107,8 @@ function combineAlike(
 ): SolidGeometry {
   const { turn } = solids[0]!.upright!;
   const alike = solids.map(({ upright }) => {
-    const quarters = mapTurn((row, at) => Math.round(dot(turn[row]!, upright!.turn[at]!)));
-    return placeSolid(upright!.solid, placement(...quarters));
+    const rest = mapTurn((row, at) => withoutNoise(dot(turn[row]!, upright!.turn[at]!), NOISE));
+    return placeSolid(upright!.solid, placement(...rest));
   });
   const combined = combine(kernel, kind, alike);
   for (const solid of alike) solid.delete();
@@ -93,19 +125,15 @@ function doMeet(solids: readonly SolidGeometry[]): boolean {
   return doBodiesMeet(solids.map(({ solid }) => ({ ...solid.boundingBox(), volume: 0 })));
 }
 
-/** Equal where turns differ by quarter turns alone, so that the sides of blocks are parallel. */
-function directionsOf(turn: Turn): string {
-  const directions = turn.map((axis) => {
-    const rounded = axis.map((part) => Math.round(part * 1e10));
-    const sign = rounded.find((part) => part !== 0)! < 0 ? -1 : 1;
-    return rounded.map((part) => part * sign + 0).join(); // no negative zeros
-  });
-  return directions.toSorted().join(' ');
+/** Equal where axes are parallel. */
+function directionOf(axis: Point3): string {
+  const rounded = axis.map((part) => Math.round(part * 1e10));
+  const sign = rounded.find((part) => part !== 0)! < 0 ? -1 : 1;
+  return rounded.map((part) => part * sign + 0).join(); // no negative zeros
 }
 
-/** Whether there are quarter turns alone. */
-function isStraight(turn: Turn): boolean {
-  return turn.flat().every((part) => Number.isInteger(part));
+function isStraight(axis: Point3): boolean {
+  return axis.every(Number.isInteger);
 }
 
 /** Whether the axes are at right angles. Mirroring is as good as turning: both can be taken back. */
