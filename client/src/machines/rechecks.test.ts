@@ -72,8 +72,12 @@ test('a job that waits for something is looked at again whenever its machine res
     await looksAfter(() => (jobs.value = [blockedYesterday])),
     'this page hasn’t seen it',
   ).toBe(1);
+  machines.value = machineWith('PLA', { status: 'active' });
+  jobs.value = [{ ...jobWith('blocked'), jobId: 'checked while the machine homes' }];
+  expect(await looksAfter(() => (machines.value = machineWith('PLA')))).toBe(1);
+
   const changeTwice = () => {
-    machines.value = machineWith('PLA');
+    machines.value = machineWith('ABS');
     machines.value = machineWith('TPU'); // while the machine still looks
   };
   expect(await looksAfter(changeTwice)).toBe(2);

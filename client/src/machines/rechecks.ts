@@ -31,7 +31,11 @@ export function recheckWaitingJobs(
   return effect(() => {
     for (const entry of machines.value ?? []) {
       const waiting = jobs.jobs.value.filter((job) => isWaitingAt(job, entry));
-      if (waiting.length === 0 || !isAtRest(entry)) continue;
+      if (waiting.length === 0) continue;
+      if (!isAtRest(entry)) {
+        for (const { jobId } of waiting) if (!looked.has(jobId)) looked.set(jobId, atWork);
+        continue;
+      }
       const now = conditionOf(entry);
       for (const job of waiting) {
         const before = looked.get(job.jobId);
@@ -64,6 +68,9 @@ interface Condition {
   readonly setup: string;
   readonly place: string;
 }
+
+/** How a machine was for a job that was checked while it homed or ran another one. No machine at rest is like this. */
+const atWork: Condition = { setup: '', place: '' };
 
 /**
  * Where a machine stands can keep a program from starting, but clears no warning. Whoever moves it before they press "Send"
