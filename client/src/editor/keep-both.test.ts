@@ -13,10 +13,11 @@ test.each([
     const file = { path: 'notes.md', baseText: 'one', text: 'mine', takeTheirs };
     const kept: string[] = [];
     const history = {
-      async ask({ mine }: { readonly mine: string }) {
+      async ask({ mine }: { readonly mine?: string }) {
+        if (mine === undefined) return { files: [{ path: file.path }] };
         kept.push(mine);
         file.text += typed; // while the service is busy
-        return { status: 'recorded' };
+        return { status: 'recorded', revisionId: 'r' };
       },
     };
     await keepBothTexts(file as unknown as TextFile, history as unknown as ProjectHistory);

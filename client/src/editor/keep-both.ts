@@ -7,8 +7,8 @@ import type { TextFile } from './text-file.ts';
 export async function keepBothTexts(file: TextFile, history: ProjectHistory): Promise<void> {
   const { path, baseText: base, text: mine } = file;
   try {
-    const { status } = await history.ask({ type: 'recordEditorConflict', path, base, mine });
-    if (status === 'unchanged') {
+    const kept = await history.ask({ type: 'recordEditorConflict', path, base, mine });
+    if (kept.status === 'unchanged') {
       await file.keepMine();
       return;
     }
@@ -18,7 +18,13 @@ export async function keepBothTexts(file: TextFile, history: ProjectHistory): Pr
       return;
     }
     file.takeTheirs();
-    showNotice('Both texts are kept. You find them under “Decisions”.');
+    const { revisionId } = kept;
+    const { files } = await history.ask({ type: 'readConflict', revisionId });
+    showNotice(
+      files.length > 0
+        ? 'Both texts are kept. You find them under “Decisions”.'
+        : 'Your text is saved together with the other one, under the name that the file has now.',
+    );
   } catch (error) {
     showNotice(`Your text isn’t kept yet. ${reasonOf(error)}`);
   }

@@ -40,6 +40,20 @@ test('modules that two people add side by side reach both, and nobody is asked',
   expect([one, other].flatMap(({ revisions }) => revisions.status.conflicts)).toEqual([]);
 });
 
+test('who takes back what was in conflict has nothing left to decide', async () => {
+  const { one, other } = await openTwoComputers({ 'pin.scad': 'diameter = 8;\n' });
+  writeFileSync(join(one.folder, 'pin.scad'), 'diameter = 9;\n');
+  await one.isBackedUp();
+  writeFileSync(join(other.folder, 'pin.scad'), 'diameter = 10;\n');
+  await other.revisions.save();
+  other.look();
+  await eventually(() => expect(other.revisions.status.sync.state).toBe('conflicted'));
+  await other.goBack(undefined);
+  await eventually(() => expect(other.revisions.status.sync.state).toBe('backedUp'));
+  expect(readFileSync(join(other.folder, 'pin.scad'), 'utf8')).toBe('diameter = 9;\n');
+  expect(other.revisions.status.conflicts).toEqual([]);
+});
+
 test('where a host takes no large files, the other computer goes on with the earlier version', async (context) => {
   context.skip(!canRun('git-lfs'));
   const earlier = Buffer.alloc(3 * megabyte, 'earlier');

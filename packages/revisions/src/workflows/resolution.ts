@@ -15,6 +15,8 @@ type Loaded = Awaited<ReturnType<ResolutionEffects['loadConflict']>>;
 export interface ResolutionState {
   readonly revisionId: string;
   readonly branch: string;
+  /** Whether it ends by itself once nothing is left to decide. Another computer's conflict is ended there. */
+  readonly endsItself: boolean;
   readonly labels?: Loaded['labels'] | undefined;
   readonly computers?: Loaded['computers'];
   readonly paths: Loaded['paths'];
@@ -29,8 +31,15 @@ export type ResolutionDecision = Decision<ResolutionState, ResolutionEffect>;
 
 const unopenable = 'This file can’t be shown as text. Keep one of its versions.';
 
-export function openResolution({ revisionId, into }: ConflictEntry): ResolutionDecision {
-  const state = { revisionId, branch: into, paths: [], chosen: {}, waiting: [] };
+export function openResolution({ revisionId, into, foreign }: ConflictEntry): ResolutionDecision {
+  const state = {
+    revisionId,
+    branch: into,
+    endsItself: !foreign,
+    paths: [],
+    chosen: {},
+    waiting: [],
+  };
   return begin(state, { type: 'load' });
 }
 
@@ -123,7 +132,10 @@ function finish(
   switch (event.step) {
     case 'loadConflict': {
       const { labels, computers, paths, branch: named } = event.output;
-      return stay({ ...state, branch: named ?? branch, labels, computers, paths });
+      const loaded = { ...state, branch: named ?? branch, labels, computers, paths };
+      if (!state.endsItself || paths.length > 0) return stay(loaded);
+      // Somebody has taken back what was in conflict, or a file has only another name now.
+      return stay({ ...loaded, waiting: [...state.waiting, { type: 'finish' }] });
     }
     case 'chooseSide': {
       if (command?.type !== 'choose') return stay(state);
@@ -142,7 +154,10 @@ function finish(
     case 'prepareResolution':
       return stay(state, tell({ type: 'turnRequested', revisionId, ...event.output }));
     case 'finishResolution':
-      return stay(state, tell({ type: 'conflictResolved', revisionId, branch }));
+      return stay(
+        { ...state, endsItself: false }, // it is still listed for a moment
+        tell({ type: 'conflictResolved', revisionId, branch }),
+      );
   }
 }
 
@@ -155,6 +170,7 @@ function fail(
   if (command?.type === 'openPath') {
     return stay(failed, ...unopened(state.revisionId, command.path, reason));
   }
+  if (command?.type === 'finish' && state.paths.length === 0) return stay(failed); // nobody has asked for it
   return stay(failed, tell({ type: 'toast.error', message: reason }));
 }
 
