@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { KernelIssue } from '@zorlen/types';
@@ -38,7 +39,7 @@ endsolid k
 
 describe.runIf(canUseLibrary)('a Python model', () => {
   let kernel: Awaited<ReturnType<typeof startOwn>>;
-  const startOwn = (files: Readonly<Record<string, string>>) =>
+  const startOwn = (files: Readonly<Record<string, string | Uint8Array>>) =>
     startKernel<PythonModelHandle>(build123d(), files);
 
   beforeAll(async () => {
@@ -48,7 +49,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
   afterAll(() => kernel?.dispose());
 
   /** Gives the kernel another project. Its Python stays, which takes seconds to start. */
-  async function open(files: Readonly<Record<string, string>> = project) {
+  async function open(files: Parameters<typeof startOwn>[0] = project) {
     const other = await startOwn(files);
     onTestFinished(() => other.dispose());
     Object.assign(kernel.runtime, other.runtime, { operationId: kernel.runtime.operationId + 1 });
@@ -133,23 +134,24 @@ def main(width=60):
   });
 
   test('draws Hebrew and Arabic as they are read', async () => {
+    // The font has the shapes of Latin letters for those of other scripts, and for each form of two Arabic ones.
     const model = `
 from build123d import *
 
-def look(face):
-    return round(face.area, 3), face.center().X > face.bounding_box().center().X
+def look(text):
+    boxes = [face.bounding_box() for face in Text(text, 10, font_path="forms.ttf").faces()]
+    return sorted((round(box.min.X, 3), round(box.min.Y, 3), round(box.max.X, 3)) for box in boxes)
 
 def main():
-    names = {look(Text(letter, 10).face()): name for letter, name in zip("רבدل", "RBDL")}
-    names |= {look(Text(letter, 10).face()): letter for letter in "ab12()"}
-    for line in ("רב 12", "ab רב (12) دل", "ab\\nרב"):
-        print("".join(names[look(face)] for face in Text(line, 10).faces().sort_by(Axis.X)))
+    for text, seen in (("דנ (12)", "(12) KJ"), ("AB דנ (1) נד", "AB JK (1) KJ"), ("AB\\nדנ", "AB\\nKJ"), ("منم 12", "12 DGB")):
+        print(look(text) == look(seen), len(look(text)))
     return Box(1, 1, 1)
 `;
-    await open({ 'label.py': model });
+    const font = '../../../../libs/core/src/fonts/fixtures/forms.ttf';
+    await open({ 'label.py': model, 'forms.ttf': readFileSync(new URL(font, import.meta.url)) });
     const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
     await kernel.evaluate('label.py', {});
-    expect(log.mock.calls.flat()).toEqual(['12BR', 'abLD(12)BR', 'aBbR']);
+    expect(log.mock.calls.flat()).toEqual(['True 6', 'True 9', 'True 4', 'True 5']);
   });
 
   test('is made of all files that it reads, whatever is built after it', async () => {

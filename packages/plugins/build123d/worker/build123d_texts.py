@@ -1,18 +1,20 @@
-"""Turns Hebrew and Arabic texts: OpenCascade draws letters one by one from the left, in the order of the text.
-
-It doesn't join those of Arabic either. Joined letters just touch, and solids made of them often can't be fused.
-"""
+"""Turns Hebrew and Arabic texts, and joins the latter: OpenCascade draws letters one by one from the left, as typed."""
 
 import re
 import sys
 import unicodedata
+import warnings
 
+import build123d
 from fontTools.unicodedata import mirrored
 from OCP.NCollection import NCollection_String
 from OCP.StdPrs import StdPrs_BRepTextBuilder
 
 _KINDS = {"L": "L", "": "L", "R": "R", "AL": "A", "EN": "E", "AN": "N", "ES": "-", "CS": ",", "ET": "%", "NSM": "M"}
 """A letter for each kind that the rules of Unicode for mixed lines (UAX #9) tell apart. Others are neutral: "O"."""
+
+_MARKS = "[\u0610-\u061a\u064b-\u065f\u0670\u06d6-\u06ed]*"
+"""Those of Arabic letters, which join without them."""
 
 _UNSEEN = ("BN", "LRE", "RLE", "LRO", "RLO", "PDF", "LRI", "RLI", "FSI", "PDI")
 _MARKS_OF_DIRECTION = re.compile("[\u061c\u200e\u200f]")
@@ -22,11 +24,49 @@ def turn_texts():
     draw = StdPrs_BRepTextBuilder.Perform
 
     def turn_and_draw(self, font, text, *others):
-        if isinstance(text, NCollection_String) and "bidi" not in sys.modules:  # by which models turn texts themselves
-            text = NCollection_String("\n".join(map(_turn, text.ToCString().split("\n"))))
-        return draw(self, font, text, *others)
+        if not isinstance(text, NCollection_String) or "bidi" in sys.modules:  # by which models turn texts themselves
+            return draw(self, font, text, *others)
+        typed = text.ToCString()
+        joined = _join(typed, font.FTFont().HasSymbol)
+        turned = "\n".join(map(_turn, joined.split("\n")))
+        letters = draw(self, font, NCollection_String(turned), *others)
+        return letters if joined == typed else _fuse(letters)
 
     StdPrs_BRepTextBuilder.Perform = turn_and_draw
+
+
+def _fuse(letters):
+    """Joined letters overlap a little, and solids made of them by themselves can't always be fused."""
+    first, *others = build123d.Compound(letters).faces()
+    if not others:
+        return letters
+    with warnings.catch_warnings():
+        warnings.simplefilter("ignore")  # some words stay in several faces, which have the same outline
+        return build123d.Compound(first.fuse(*others).faces()).wrapped
+
+
+def _join(text, has):
+    """Writes Arabic letters in the forms that they have within their words, if the font has these."""
+    letters = re.findall(f"(?:ل{_MARKS}[آأإا]|.){_MARKS}", text, re.DOTALL)
+    forms = [_FORMS.get(re.sub(_MARKS, "", letter), ()) for letter in letters]
+    joined = []
+    for letter, before, own, after in zip(letters, [(), *forms], forms, [*forms[1:], ()]):
+        is_after = len(own) > 1 and len(before) == 4
+        is_before = len(own) == 4 and len(after) > 1
+        form = own[is_after + 2 * is_before] if own else None
+        joined.append(form + "".join(re.findall(_MARKS, letter)) if form and has(form) else letter)
+    return "".join(joined)
+
+
+def _find_forms():
+    """Arabic letters have up to four: by themselves, at the end of a word, at its beginning and within it."""
+    forms = {joiner: [joiner] * 4 for joiner in "\u0640\u200d"}
+    for form in map(chr, (*range(0xFE80, 0xFEFD), *range(0xFB50, 0xFC00))):
+        forms.setdefault(unicodedata.normalize("NFKC", form), []).append(form)
+    return forms
+
+
+_FORMS = _find_forms()
 
 
 def _turn(line):
