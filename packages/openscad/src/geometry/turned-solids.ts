@@ -122,6 +122,7 @@ function combine(kernel: GeometryKernel, kind: Combination, solids: readonly Man
 }
 
 function doMeet(solids: readonly SolidGeometry[]): boolean {
+  if (solids.length === 1) return false;
   return doBodiesMeet(solids.map(({ solid }) => ({ ...solid.boundingBox(), volume: 0 })));
 }
 
