@@ -61,6 +61,27 @@ async function describe(parameters: ParameterManifest): Promise<ParameterManifes
   return result.data.parameters;
 }
 
+test('an angle is in radians where its default is a part of pi', async () => {
+  const defaults = {
+    angle: Math.PI / 6,
+    twist: (-3 * Math.PI) / 8,
+    tilt: 0.5,
+    yaw: 360 / 7,
+    rotationDegrees: Math.PI,
+    width: 2 * Math.PI,
+  };
+  const properties = Object.fromEntries(Object.keys(defaults).map((name) => [name, number]));
+  const { bindings } = await describe(await compile({ properties, defaults }));
+  expect(bindings).toMatchObject({
+    '/angle': { unit: 'rad' },
+    '/twist': { unit: 'rad' },
+    '/tilt': { unit: 'deg' },
+    '/yaw': { unit: 'deg' },
+    '/rotationDegrees': { unit: 'deg' },
+    '/width': { unit: 'mm' },
+  });
+});
+
 test('fields whose names tell lengths and angles get units, wherever they stand', async () => {
   const declared = await compile({
     properties: {

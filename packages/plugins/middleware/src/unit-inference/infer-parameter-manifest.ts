@@ -1,4 +1,4 @@
-import { canonicalJson, getOwn, parsePointer } from '@zorlen/core';
+import { canonicalJson, getOwn, parsePointer, resolvePointer } from '@zorlen/core';
 import {
   compileParameterManifest,
   ruleOutUnit,
@@ -53,7 +53,8 @@ function inferBindings(
   const wordsOn = unitWordsOf(manifest);
   return Object.entries(manifest.bindings).flatMap(([pointer, known]) => {
     const name = parsePointer(pointer)?.at(-1) ?? '';
-    const rule = inferenceRule(name, angleDefault);
+    const isInRadians = isPartOfPi(resolvePointer(manifest.defaults, pointer));
+    const rule = inferenceRule(name, isInRadians ? 'rad' : angleDefault);
     if (!rule || !agrees(known, rule) || isDisputed(manifest, pointer)) return [];
     const words = known.unit === undefined ? wordsOn(pointer) : undefined;
     const isOther = words !== undefined && ruleOutUnit(words, rule.unit);
@@ -67,6 +68,13 @@ function inferBindings(
     const declared = getOwn(manifest.bindingDeclarations, pointer);
     return [[pointer, completeBinding(declared, missing, { ...provenance, evidence })]];
   });
+}
+
+/** Whoever writes "angle: Math.PI / 6" reckons in radians. As degrees, nobody has such a number. */
+function isPartOfPi(value: unknown): boolean {
+  if (typeof value !== 'number' || Number(value.toFixed(6)) === value) return false;
+  const eighthsOfDegrees = (value / Math.PI) * 180 * 8;
+  return Math.abs(eighthsOfDegrees - Math.round(eighthsOfDegrees)) < 1e-9;
 }
 
 /** "Width (cm)" is a width, though not in millimetres. "Overlap (%)" is no length. */
