@@ -130,7 +130,7 @@ export function joinedTriangles({
 }
 
 /** Negative where the faces look inwards. */
-function volumeOf(positions: Float32Array, triangles: Uint32Array): number {
+export function volumeOf(positions: Float32Array, triangles: Uint32Array): number {
   let volume = 0;
   for (let corner = 0; corner < triangles.length; corner += 3) {
     const a = triangles[corner]! * 3;

@@ -1,7 +1,7 @@
 import { doBoxesMeet } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel } from '../geometry/kernel.ts';
-import { createFileMesh } from '../geometry/meshes.ts';
+import { createFileMesh, volumeOf } from '../geometry/meshes.ts';
 import { settleFile } from '../geometry/settled-bodies.ts';
 
 /** Gives each solid of a file by the corners of its triangles, in millimetres. */
@@ -35,12 +35,14 @@ export class GivenFormats {
     const solids = this.#loaded.get(format)!(file);
     if (solids.length === 0) return kernel.Manifold.union([]);
     const positions = new Float32Array(solids.reduce((sum, { length }) => sum + length, 0));
+    const triangles = new Uint32Array(positions.length / 3).map((_, corner) => corner);
     let start = 0;
     for (const solid of solids) {
       positions.set(solid, start);
+      const own = triangles.subarray(start / 3, (start + solid.length) / 3);
+      if (volumeOf(positions, own) < 0) own.reverse(); // inside out, it would count as a hollow of one around it
       start += solid.length;
     }
-    const triangles = new Uint32Array(positions.length / 3).map((_, corner) => corner);
     return settleFile(kernel, createFileMesh(kernel, { positions, triangles }), doBoxesMeet);
   }
 }
