@@ -199,6 +199,16 @@ test('to choose a unit beside a length changes how it is shown, unless the langu
   expect(kcl.field().input).toMatchObject({ unit: '[in_i]', inputUnit: undefined });
 });
 
+test('an angle that is a part of pi stays in radians, and takes degrees', async () => {
+  const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
+  const angle = { type: 'double' };
+  state.showManifest(await manifestOf({ angle }, { angle: Math.PI / 6 }));
+  const field = () => state.form.value[0] as FormField;
+  expect(field().input).toMatchObject({ unit: 'rad', units: undefined });
+  await state.submit(field(), '45°');
+  expect(field().value).toBeCloseTo(Math.PI / 4);
+});
+
 test('a refused value stays to be seen while others are changed, until its own field has another value', async () => {
   const state = new ParameterState({ preview() {}, keep: async () => undefined, notify: fail });
   const number = { type: 'double' };
