@@ -297,11 +297,18 @@ test('after a failure of the geometry library the next model is built by a new o
   const engine = new OpenScadEngine();
   await renderModel('cube(2);', {}, engine);
   const kernel = await loadGeometryKernel();
-  const fail = vi.spyOn(kernel.Manifold, 'cube').mockImplementation(() => {
+  const fail = () => {
     throw Object.assign(new Error('memory access out of bounds'), { name: 'RuntimeError' });
-  });
-  const failed = await renderModel('cube(3);', {}, engine);
-  fail.mockRestore();
+  };
+  const { union } = kernel.Manifold;
+  vi.spyOn(kernel.Manifold, 'union')
+    .mockImplementationOnce(union)
+    .mockImplementationOnce(() => {
+      vi.spyOn(Object.getPrototypeOf(kernel.Manifold.prototype), 'delete').mockImplementation(fail);
+      return fail();
+    });
+  const parts = [30, 40].map((angle) => `rotate(${angle}) cube(3); rotate(${angle}) cube(2);`);
+  const failed = await renderModel(parts.join(' '), {}, engine);
   expect(failed).toMatchObject({ triangleCount: 0, error: expect.stringContaining('too large') });
   expect(engine.cacheStats()).toEqual({ bytes: 0 });
   expect((await renderModel('cube(3); cube(2);', {}, engine)).volume).toBe(27);

@@ -70,13 +70,17 @@ export function combineSolids(
   }
   const groups = groupAlike(solids, likeness);
   if (groups.length === 1 && solids[0]!.upright) return combineAlike(kernel, kind, solids);
-  using scope = new DisposableStack();
+  const joined: SolidGeometry[] = [];
   const parts = groups.flatMap((some) => {
     if (!some[0]!.upright || (kind !== 'hull' && !doMeet(some))) return some;
     const isTakenOff = kind === 'difference' && some[0] !== solids[0];
-    return [scope.adopt(combineAlike(kernel, isTakenOff ? 'union' : kind, some), freeGeometry)];
+    const part = combineAlike(kernel, isTakenOff ? 'union' : kind, some);
+    joined.push(part);
+    return part;
   });
-  return combineSolids(kernel, kind, parts, others);
+  const combined = combineSolids(kernel, kind, parts, others);
+  for (const part of joined) freeGeometry(part); // after a failure of the library, nothing can be freed
+  return combined;
 }
 
 function groupAlike(
