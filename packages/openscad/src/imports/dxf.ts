@@ -33,6 +33,19 @@ export function readDxf(bytes: Uint8Array, { layer, sidesOf }: DrawingOptions): 
   return joinEnds(entities.flatMap((entity) => pathsOf(entity, drawing.blocks, sidesOf)));
 }
 
+export interface DrawnEntity {
+  /** As the file has it, such as "CIRCLE". */
+  readonly type: string;
+  /** Those of a block are several. A closed one ends where it begins. */
+  readonly paths: readonly Point2[][];
+}
+
+/** What each entity of a drawing draws, in their order. */
+export function readDxfEntities(bytes: Uint8Array, sidesOf: SidesOf): DrawnEntity[] {
+  const { entities, blocks } = parseDxf(bytes);
+  return entities.map((one) => ({ type: one.type, paths: pathsOf(one, blocks, sidesOf) }));
+}
+
 /** Why the drawing gave nothing. */
 export function findEmptinessOfDxf(bytes: Uint8Array, { layer }: DrawingOptions): string {
   const { entities } = parseDxf(bytes);

@@ -9,6 +9,7 @@ import {
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { jscad } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
+import { loadModeling, type Shape } from './modeling.ts';
 import type { JscadHandle } from './parts.ts';
 import { prepareReading, read as readFile } from './required-files.ts';
 
@@ -147,6 +148,36 @@ test('each run of a model tells that larger holes of a file were closed', async 
     expect(warn.mock.calls).toHaveLength(run);
   }
   expect(warn.mock.lastCall).toEqual([expect.stringContaining('"tent.stl" has holes')]);
+});
+
+test('a DXF file gives its old polylines apart, its blocks where they are placed, and parts of ellipses', async () => {
+  await prepareReading();
+  const { measurements } = await loadModeling();
+  const square = (x: number) =>
+    `0 POLYLINE 70 1 0 VERTEX 10 ${x} 20 0 0 VERTEX 10 ${x + 1} 20 0 0 VERTEX 10 ${x + 1} 20 1 0 SEQEND`;
+  const text = [
+    '0 SECTION 2 BLOCKS 0 BLOCK 2 hole 10 0 20 0 0 CIRCLE 10 0 20 0 40 1 0 ENDBLK 0 ENDSEC',
+    `0 SECTION 2 ENTITIES ${square(0)} ${square(5)} 0 INSERT 2 hole 10 30 20 40`,
+    '0 CIRCLE 10 7 20 8 40 2 0 ELLIPSE 10 0 20 0 11 4 21 0 40 0.5 41 0 42 1.5707963 0 ENDSEC 0 EOF',
+  ].join(' ');
+  const shapes = readFile('a.dxf', text.replaceAll(' ', '\n')) as Shape[];
+  const boxes = shapes.map((shape) => measurements.measureBoundingBox(shape));
+  const places = boxes.map((box) => box.map(([x, y]) => `${x.toFixed(1)} ${y.toFixed(1)}`));
+  expect(places.map((corners) => corners.join(' to '))).toEqual([
+    '0.0 0.0 to 1.0 1.0',
+    '5.0 0.0 to 6.0 1.0',
+    '29.0 39.0 to 31.0 41.0',
+    '5.0 6.0 to 9.0 10.0',
+    '0.0 0.0 to 4.0 2.0',
+  ]);
+  const closed = { isClosed: true };
+  expect(shapes).toMatchObject([
+    closed,
+    closed,
+    closed,
+    { sides: { length: 96 } },
+    { isClosed: false },
+  ]);
 });
 
 test('files may have decimal commas', async () => {

@@ -2,7 +2,9 @@ import { createRequire } from 'node:module';
 import { extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
 import { isPlainStl, plainStl } from '@zorlen/gltf';
+import { loadDxfLibrary } from '@zorlen/openscad/dxf';
 import { loadBodyJoiner, type BodyJoiner } from '@zorlen/openscad/joined-bodies';
+import { dxfShapes } from './dxf-shapes.ts';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
 import { plainSvg } from './svg/plain-svg.ts';
@@ -21,7 +23,7 @@ let joiner: BodyJoiner;
 
 /** Has to end before each run of a model. */
 export async function prepareReading(): Promise<void> {
-  joiner = await loadBodyJoiner();
+  [joiner] = await Promise.all([loadBodyJoiner(), loadDxfLibrary()]);
 }
 
 interface FileShapes {
@@ -55,7 +57,10 @@ function copy(shapes: unknown): unknown {
 function deserialize(path: string, content: string | Uint8Array): FileShapes {
   const format = extname(path).slice(1).toLowerCase();
   const reader = newReader(format);
+  const modeling = require('@jscad/modeling') as Modeling;
   try {
+    const drawn = format === 'dxf' ? dxfShapes(modeling, textOf(content)) : undefined;
+    if (drawn) return { shapes: drawn, hadHoles: false };
     const readOne = (readable: string | Uint8Array) =>
       reader.deserialize({ filename: path, output: 'geometry' }, readable);
     const shapes =
@@ -63,7 +68,6 @@ function deserialize(path: string, content: string | Uint8Array): FileShapes {
         ? solidsOf(content).flatMap(readOne)
         : readOne(withoutTraps(format, content));
     if (!Array.isArray(shapes)) return { shapes, hadHoles: false };
-    const modeling = require('@jscad/modeling') as Modeling;
     let hadHoles = false;
     const settle = (together: readonly unknown[]) =>
       settleSolids(modeling, together, joiner, () => (hadHoles = true));
