@@ -84,6 +84,10 @@ result = {"Raised": plate + letter, "Engraved": plate - letter, "Plate": plate, 
   'measured.py':
     'from build123d import Box\nfrom os import listdir\nresult = Box(1, 2, len(listdir("sizes")))',
   'sizes/one': '1',
+  'mesh.py': `
+from build123d import Box, export_stl, import_stl
+export_stl(Box(1, 2, 3), "box.stl")
+result = import_stl("box.stl")`,
 };
 
 test('another version of the library is another kernel, which shows no pictures of the last one', () => {
@@ -125,6 +129,11 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     });
     // Lengths are in metres there, and the second one is the height.
     expect(sizes).toEqual([[70, 100, 70], [14, 14, 14], [68, 8, 68], undefined]);
+  });
+
+  test('has sharp edges where it comes from an STL file', async () => {
+    const { tessellation } = await kernel.render(await kernel.evaluate('mesh.py'));
+    expect(tessellation).toMatchObject({ triangles: 12, vertices: 3 * 12 });
   });
 
   test('tells which of its solids are broken', async () => {

@@ -164,6 +164,8 @@ def _read_mesh(face):
         points = points @ rows[:, :3].T + rows[:, 3]
     if face.Orientation() == TopAbs_Orientation.TopAbs_REVERSED:
         triangles = triangles[:, ::-1]
+    if BRep_Tool.Surface_s(face) is None:  # all triangles of an STL file are one face, whose inner edges are sharp
+        return _FaceMesh(points[triangles].reshape(-1, 3), numpy.arange(triangles.size).reshape(-1, 3))
     return _FaceMesh(points, triangles)
 
 
