@@ -373,7 +373,11 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
     expect(JSON.parse(other.read('.qiv/chats/c/chat.json'))).toEqual({ purged: true }),
   );
   expect(() => other.read('.qiv/chats/c/events.jsonl')).toThrow('ENOENT');
+  await eventually(() => expect(one.revisions.status.sync.state).toBe('backedUp'));
+  mkdirSync(join(one.folder, '.qiv/chats/last'));
+  one.write('.qiv/chats/last/events.jsonl', '{"said":3}\n'); // and then the person quits
   for (const { revisions } of [one, other]) await revisions.close();
+  expect(one.headOf('refs/qiv/remotes/backup/qiv/chats/last')).toMatch(/^[0-9a-f]{40}/);
 });
 
 test('two copies of a project, as after a move to a new computer, hear what is said and done at the other', async () => {

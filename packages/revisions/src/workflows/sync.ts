@@ -329,8 +329,11 @@ function react(state: SyncState, event: SyncMachineEvent): SyncDecision {
       if (!remote) return stay(state, ...settle([event], 'failed'));
       return stay(withRequest(state, { pushId, repositoryUrl }));
     }
-    case 'closing':
-      return stay({ ...state, isClosing: true });
+    case 'closing': {
+      // Chats wait for the next look at the backup. Whoever couldn't reach it just now doesn't have to wait for it again.
+      const isReached = !state.pullTrouble && !state.pushTrouble;
+      return stay({ ...state, isClosing: true, isPushDue: state.isPushDue || isReached });
+    }
     case 'waited':
       if (event.wait !== state.wait || !state.isWaiting) return stay(state);
       return stay({ ...state, isWaiting: false, isPullDue: true, isPushDue: true });
