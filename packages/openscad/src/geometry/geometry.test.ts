@@ -94,6 +94,15 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
     280,
     286,
   ],
+  // Parts that cross each other
+  [
+    `hull() {
+       scale([1, 2, 0.5]) for (i = [0 : 30 : 330]) rotate(i) translate([4, 0, 0]) cube([4, 5, 2], true);
+       for (i = [0 : 3]) translate([i * 2, 0, 4]) cube([4.45, 4, 7.3], true);
+     }`,
+    1429.6664,
+    816.7762,
+  ],
   // Two hollows that meet in an edge
   [
     `function sides(o, x, y, z) = [

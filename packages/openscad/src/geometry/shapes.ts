@@ -146,23 +146,21 @@ export class ShapeTable {
     return { ...factsOf(child), kind: 'module', isUniform: false, name, at, child };
   }
 
-  /** What a hull around the shape is made from. */
-  forHull(shape: Shape): Shape {
+  /** What a hull around the shape is made from: its parts needn't be joined for that. */
+  forHull(shape: Shape): readonly Shape[] {
+    if (shape.dimension === undefined) return [];
     switch (shape.kind) {
       case 'made':
-        return shape.forHull ?? shape;
+        return [shape.forHull ?? shape];
       case 'placed':
-        return this.placed(this.forHull(shape.child), shape.matrix);
+        return this.forHull(shape.child).map((part) => this.placed(part, shape.matrix));
       case 'colored':
       case 'module':
         return this.forHull(shape.child);
       case 'union':
-        return this.combined(
-          'union',
-          shape.children.map((child) => this.forHull(child)),
-        );
+        return shape.children.flatMap((child) => this.forHull(child));
       default:
-        return shape;
+        return [shape];
     }
   }
 

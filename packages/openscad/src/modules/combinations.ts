@@ -51,10 +51,10 @@ function combineAll(
   { children, run }: ModuleRequest,
   name: string,
   make: MakeGeometry,
-  prepare = (shape: Shape) => shape,
+  partsOf = (shape: Shape): readonly Shape[] => [shape],
 ): Shape | undefined {
   const shapes = children().flatMap((child) =>
-    child.dimension === undefined ? [] : [prepare(child)],
+    child.dimension === undefined ? [] : partsOf(child),
   );
   const dimension = shapes[0]?.dimension;
   if (dimension === undefined) return run.shapes.combined('union', []);
