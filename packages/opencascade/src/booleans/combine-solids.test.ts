@@ -1,4 +1,5 @@
 import { createRandom, trialSeeds } from '@zorlen/core/testing';
+import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import { expect, test } from 'vitest';
 import { exploreShapes } from '../explore-shapes.ts';
 import { buildSteps } from '../fixtures/build-casting.ts';
@@ -64,4 +65,30 @@ test('a solid that is inside out has all that lies around it', () => {
     measureVolume(oc, combineSolids(oc, kind, box, [allButRod]).shape).size;
   expect(volumeOf('common')).toBeCloseTo(4000);
   expect(volumeOf('cut')).toBe(0);
+});
+
+// As in STEP files of panels with an engraving.
+test('solids with sketches beside them are joined, cut and cut out', () => {
+  const boxAt = (x: number) =>
+    new oc.BRepPrimAPI_MakeBox(new oc.gp_Pnt(x, 0, 0), 20, 20, 10).Shape();
+  const boxBeside = (other: TopoDS_Shape) => {
+    const compound = new oc.TopoDS_Compound();
+    const builder = new oc.TopoDS_Builder();
+    builder.MakeCompound(compound);
+    for (const part of [boxAt(0), other]) builder.Add(compound, part);
+    return compound;
+  };
+  const volumeOf = (kind: 'fuse' | 'cut', part: TopoDS_Shape, tool: TopoDS_Shape) =>
+    measureVolume(oc, combineSolids(oc, kind, part, [tool], { simplify: true }).shape).size;
+  const line = new oc.BRepBuilderAPI_MakeEdge(new oc.gp_Pnt(0, 5, 20), new oc.gp_Pnt(30, 5, 20));
+  const sketched = boxBeside(line.Shape());
+  expect(volumeOf('fuse', sketched, boxAt(15))).toBeCloseTo(7000);
+  expect(volumeOf('fuse', boxAt(15), sketched)).toBeCloseTo(7000);
+  expect(volumeOf('cut', sketched, boxAt(15))).toBeCloseTo(3000);
+  expect(volumeOf('cut', boxAt(15), sketched)).toBeCloseTo(3000);
+
+  const [sheet] = Array.from(exploreShapes(oc, boxAt(40), 'TopAbs_FACE'), (face) =>
+    face.Oriented(face.Orientation()),
+  );
+  expect(() => volumeOf('cut', boxAt(15), boxBeside(sheet!))).toThrow("can't cut these solids");
 });

@@ -1,4 +1,5 @@
-import type { TopoDS_Shape } from 'replicad-opencascadejs';
+import type { TopAbs_ShapeEnum, TopoDS_Shape } from 'replicad-opencascadejs';
+import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import type { BooleanKind } from './contradictions.ts';
 import { combineDivided } from './divided-threads.ts';
@@ -45,7 +46,13 @@ export function combineSolids(
   const thick = tools.filter((tool) => !areFlat(oc, tool)); // with flat ones, OpenCascade loses half of the part
   const result: RightResult =
     thick.length > 0
-      ? findRightResult(oc, kind, part, thick, settings)
+      ? findRightResult(
+          oc,
+          kind,
+          kind === 'fuse' ? withoutLines(oc, part) : part,
+          thick.map((tool) => withoutLines(oc, tool)),
+          settings,
+        )
       : putTogether(oc, kind === 'common' ? [] : [part]);
   const { shape, imagesOf, [Symbol.dispose]: dispose } = result;
   if (!settings.simplify && !result.isDivided) {
@@ -57,6 +64,14 @@ export function combineSolids(
   const isSimplified = !simplified.IsSame(built);
   if (result.volume !== undefined) noteVolume(oc, simplified, result.volume);
   return { shape: simplified, isSimplified, imagesOf, [Symbol.dispose]: dispose };
+}
+
+/** STEP files can have sketches beside their solids. OpenCascade joins nothing with these, and cuts nothing by them. */
+function withoutLines(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape {
+  const has = (kind: TopAbs_ShapeEnum, owner?: TopAbs_ShapeEnum) =>
+    exploreShapes(oc, shape, kind, owner).some(() => true);
+  const isSolid = has('TopAbs_SOLID') && !has('TopAbs_FACE', 'TopAbs_SOLID');
+  return isSolid && has('TopAbs_VERTEX', 'TopAbs_FACE') ? putTogether(oc, [shape]).shape : shape;
 }
 
 type RightResult = BooleanStep & Pick<Possibility, 'volume'>;

@@ -59,8 +59,10 @@ export function runBoolean(
   );
   const result = { kind, part, tools, shape: step.shape, modified: step.imagesOf };
   const doubtful = findDoubtfulEdges(oc, result, newEdges);
-  const isCertain = doubtful.length === 0;
-  return { ...step, isCertain, isRight: () => isCertain || !isContradictory(oc, result, doubtful) };
+  const isMissing = step.shape.IsNull(); // where OpenCascade has given up
+  const isCertain = !isMissing && doubtful.length === 0;
+  const isRight = () => isCertain || (!isMissing && !isContradictory(oc, result, doubtful));
+  return { ...step, isCertain, isRight };
 }
 
 type Builder = InstanceType<OpenCascadeInstance['BRepAlgoAPI_Cut' | 'BRepAlgoAPI_Splitter']>;
