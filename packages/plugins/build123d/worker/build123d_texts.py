@@ -3,11 +3,11 @@
 import re
 import sys
 import unicodedata
-import warnings
 
 import build123d
 from fontTools.unicodedata import mirrored
 from OCP.NCollection import NCollection_String
+from OCP.ShapeUpgrade import ShapeUpgrade_UnifySameDomain
 from OCP.StdPrs import StdPrs_BRepTextBuilder
 
 _KINDS = {"L": "L", "": "L", "R": "R", "AL": "A", "EN": "E", "AN": "N", "ES": "-", "CS": ",", "ET": "%", "NSM": "M"}
@@ -40,9 +40,11 @@ def _fuse(letters):
     first, *others = build123d.Compound(letters).faces()
     if not others:
         return letters
-    with warnings.catch_warnings():
-        warnings.simplefilter("ignore")  # some words stay in several faces, which have the same outline
-        return build123d.Compound(first.fuse(*others).faces()).wrapped
+    with build123d.SkipClean():  # which fails at edges of some letters
+        pieces = first.fuse(*others)
+    merging = ShapeUpgrade_UnifySameDomain(pieces.wrapped, False, True, False)  # the faces, and not the edges
+    merging.Build()
+    return build123d.Compound(build123d.Compound(merging.Shape()).faces()).wrapped
 
 
 def _join(text, has):
