@@ -144,8 +144,8 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
       return stay(state, { type: 'send', to: 'resolution', id, message });
     }
 
-    case 'branchMerged':
-      return stay(relisted(state), emit(event));
+    case 'branchMerged': // which may be what an agent has decided about a conflict
+      return stay(relisted(state), emit(event), send('sync', { type: 'conflictResolved' }));
     case 'conflictResolved': {
       // Its branch has moved, also where no checkout stands on it, and with it one side of the others.
       const { revisionId, branch } = event;
