@@ -8,6 +8,7 @@ import {
   readStlCorners,
   separateCorners,
   surfaceOf,
+  turnFacesAlike,
   weldCorners,
   writeStlCorners,
   type ExactSurface,
@@ -17,9 +18,9 @@ import {
 import type { TopoDS_Shape, TopoDS_Shell } from 'replicad-opencascadejs';
 import { withScratchFile } from './brep-bytes.ts';
 import { putTogether } from './booleans/steps.ts';
-import { makeClosedShells } from './closed-shells.ts';
 import { exploreShapes } from './explore-shapes.ts';
 import type { OpenCascadeInstance } from './instance.ts';
+import { makeShells } from './surface-shells.ts';
 
 const MOST_SEWN = 20_000; // sewing took 57 s for a lamp's foot of 59,000 triangles, and 3 s for a third of it
 
@@ -48,11 +49,12 @@ export function readStl(
   const joined = joiner.join(surface);
   if (!joined) {
     const isLarge = surface.triangles.length / 3 > MOST_SEWN;
-    return makeSolid(oc, isLarge ? surface : undefined, isMended ? writeSurface(surface) : file);
+    const alike = isLarge ? (turnFacesAlike(surface, { mayHaveGaps: true }) ?? surface) : undefined;
+    return makeSolid(oc, alike, isMended ? writeSurface(surface) : file);
   }
   using scope = new DisposableStack();
   const solids = solidsOf(withoutNoise(joined)).map((one) =>
-    scope.use(makeSolid(oc, one, writeSurface(one))),
+    scope.use(makeSolid(oc, findOpposites(one.triangles) && one, writeSurface(one))),
   );
   return putTogether(oc, solids).shape;
 }
@@ -76,15 +78,14 @@ function solidsOf(surface: Surface): Surface[] {
   );
 }
 
-/** Makes faces of the surface, if there is one without gaps. Otherwise, the triangles of the file are sewn together. */
+/** Makes faces of the surface, if there is one. Otherwise, the triangles of the file are sewn together. */
 function makeSolid(
   oc: OpenCascadeInstance,
   surface: Surface | undefined,
   file: Uint8Array,
 ): TopoDS_Shape {
   using scope = new DisposableStack();
-  const isClosed = surface && findOpposites(surface.triangles);
-  const made = isClosed && makeClosedShells(oc, surface, scope);
+  const made = surface && makeShells(oc, surface, scope);
   const shells = (made ?? [sewTriangles(oc, file, scope)]).flatMap((shell) =>
     joinFlatFaces(oc, shell, scope),
   );

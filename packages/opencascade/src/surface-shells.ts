@@ -6,15 +6,16 @@ import type { OpenCascadeInstance } from './instance.ts';
 const LEAST_HEIGHT = 1e-5; // mm; OpenCascade takes what is nearer than 1e-7 mm for one point
 
 /**
- * The shells of a closed surface, each edge of which has two triangles that run along it in opposite directions. The scope
- * takes care of them. Gives nothing where a triangle is too thin for a face, and others can't meet in its place.
+ * The shells of a surface, where two triangles that have an edge in common run along it in opposite directions. Triangles
+ * that stand alone are left out. The scope takes care of the shells. Gives nothing where a triangle is too thin for a face,
+ * and others can't meet in its place.
  */
-export function makeClosedShells(
+export function makeShells(
   oc: OpenCascadeInstance,
-  closed: Surface,
+  whole: Surface,
   scope: DisposableStack,
 ): TopoDS_Shell[] | undefined {
-  const surface = withoutSlivers(closed);
+  const surface = withoutSlivers(whole);
   if (!surface) return undefined;
   const { positions, triangles } = surface;
   using parts = new DisposableStack();
@@ -30,10 +31,12 @@ export function makeClosedShells(
   const cornerCount = positions.length / 3;
   const edges = new Map<number, { readonly edge: TopoDS_Edge; readonly triangle: number }>();
   const groups = createGroups(triangles.length / 3);
+  const joined = new Set<number>();
   const edgeBetween = (from: number, to: number, triangle: number) => {
     const known = edges.get(to * cornerCount + from);
     if (known) {
       groups.join(known.triangle, triangle);
+      joined.add(known.triangle).add(triangle);
       using reversed = known.edge.Reversed();
       return oc.TopoDS.Edge(reversed);
     }
@@ -62,6 +65,7 @@ export function makeClosedShells(
 
   const shells = new Map<number, TopoDS_Shell>();
   for (const [triangle, face] of faces.entries()) {
+    if (!joined.has(triangle)) continue;
     const shell = shells.getOrInsertComputed(groups.groupOf(triangle), () => {
       const made = scope.use(new oc.TopoDS_Shell());
       builder.MakeShell(made);
@@ -69,7 +73,7 @@ export function makeClosedShells(
     });
     builder.Add(shell, face);
   }
-  for (const shell of shells.values()) shell.Closed(true);
+  for (const shell of shells.values()) shell.Closed(oc.BRep_Tool.IsClosed(shell));
   return [...shells.values()];
 }
 
