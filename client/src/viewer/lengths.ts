@@ -8,6 +8,7 @@ export function lengthIn(unit: LengthUnit, metres: number): string {
   const format = new Intl.NumberFormat(undefined, {
     maximumFractionDigits: digits[unit],
     useGrouping: false,
+    signDisplay: 'negative', // no "-0" for the middle of a part
   });
   return format.format(metres / metresPerUnit[unit]);
 }
