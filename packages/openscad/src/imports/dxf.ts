@@ -36,14 +36,21 @@ export function readDxf(bytes: Uint8Array, { layer, sidesOf }: DrawingOptions): 
 export interface DrawnEntity {
   /** As the file has it, such as "CIRCLE". */
   readonly type: string;
+  /** Its own or its layer's, as 0xff0000 for red. */
+  readonly color: number | undefined;
   /** Those of a block are several. A closed one ends where it begins. */
   readonly paths: readonly Point2[][];
 }
 
 /** What each entity of a drawing draws, in their order. */
 export function readDxfEntities(bytes: Uint8Array, sidesOf: SidesOf): DrawnEntity[] {
-  const { entities, blocks } = parseDxf(bytes);
-  return entities.map((one) => ({ type: one.type, paths: pathsOf(one, blocks, sidesOf) }));
+  const { entities, blocks, tables } = parseDxf(bytes);
+  const layers = tables?.layer?.layers ?? {};
+  return entities.map((one) => ({
+    type: one.type,
+    color: one.color ?? layers[one.layer]?.color,
+    paths: pathsOf(one, blocks, sidesOf),
+  }));
 }
 
 /** Why the drawing gave nothing. */
@@ -69,8 +76,11 @@ function pathsOf(
     case 'LINE':
       return [(entity as ILineEntity).vertices.map(({ x, y }): Point2 => [x, y])];
     case 'LWPOLYLINE':
-    case 'POLYLINE':
-      return [polylinePoints(entity as ILwpolylineEntity | IPolylineEntity, sidesOf)];
+    case 'POLYLINE': {
+      const line = entity as ILwpolylineEntity | IPolylineEntity;
+      const isMesh = 'isPolyfaceMesh' in line && (line.isPolyfaceMesh || line.is3dPolygonMesh);
+      return isMesh ? [] : [polylinePoints(line, sidesOf)];
+    }
     case 'CIRCLE': {
       const { center, radius } = entity as ICircleEntity;
       return [arcPoints(center, [radius, 0], 1, [0, 2 * Math.PI], sidesOf(radius))];
@@ -82,8 +92,13 @@ function pathsOf(
       return [arcPoints(center, [radius, 0], 1, [startAngle, end], sides)];
     }
     case 'ELLIPSE': {
-      const { center, majorAxisEndPoint, axisRatio, startAngle, endAngle } =
-        entity as IEllipseEntity;
+      const {
+        center,
+        majorAxisEndPoint,
+        axisRatio,
+        startAngle = 0,
+        endAngle = 0,
+      } = entity as IEllipseEntity;
       const { x, y } = majorAxisEndPoint;
       const end = endAngle > startAngle ? endAngle : endAngle + 2 * Math.PI;
       return [arcPoints(center, [x, y], axisRatio, [startAngle, end], sidesOf(Math.hypot(x, y)))];

@@ -180,6 +180,23 @@ test('a DXF file gives its old polylines apart, its blocks where they are placed
   ]);
 });
 
+test.each([
+  ['a whole ellipse of six decimals', '0 ELLIPSE 10 0 20 0 11 9 21 0 40 0.5 41 0 42 6.283185'],
+  ['a red circle', '0 CIRCLE 62 1 10 0 20 0 40 2', [1, 0, 0, 1]],
+])('a DXF file gives %s as an outline', async (_, entity, color?: number[]) => {
+  await prepareReading();
+  const text = `0 SECTION 2 ENTITIES ${entity} 0 ENDSEC 0 EOF`.replaceAll(' ', '\n');
+  const [outline, ...others] = readFile('a.dxf', text) as Shape[];
+  expect(outline).toMatchObject({ sides: { length: 96 }, ...(color && { color }) });
+  expect(others).toEqual([]);
+});
+
+test('a DXF file may lack its end, as scripts write them', async () => {
+  await prepareReading();
+  const text = '0 SECTION 2 ENTITIES 0 LINE 10 0 20 0 30 0 11 5 21 5 31 0';
+  expect(readFile('a.dxf', text.replaceAll(' ', '\n'))).toMatchObject([{ isClosed: false }]);
+});
+
 test('files may have decimal commas', async () => {
   const kernel = await start({
     'model.js': `const main = () => [require('./a.stl'), require('./a.obj')];`,
