@@ -5,7 +5,7 @@ import { manifoldOptionsSchema } from './options.ts';
 const manifoldKernel = defineKernel({
   id: kernelId,
   extensions: ['manifold.ts', 'manifold.js'],
-  version: `4+${libraryPackage.version}`,
+  version: `5+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
   scripts: { library: libraryPackage.name },
   optionsSchema: manifoldOptionsSchema,
