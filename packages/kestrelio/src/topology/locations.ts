@@ -137,17 +137,17 @@ declareOptions<PolarOptions>('PolarLocations', 2, ['startAngle', 'angularRange',
 /** Locations on a circle. */
 export function PolarLocations(
   radius: number,
-  copies: number,
+  count: number,
   options?: PolarOptions | null,
 ): Locations {
   _opts('PolarLocations', options, arguments.length);
-  if (!(copies >= 1)) throw new RangeError('count must be at least 1');
-  const count = wholeOf(copies);
+  if (!(count >= 1)) throw new RangeError('count must be at least 1');
+  const copies = wholeOf(count);
   const { startAngle = 0, angularRange = 360, rotate = true } = options ?? {};
   const isWhole = Math.abs(Math.abs(angularRange) - 360) <= 1e-9;
-  const step = isWhole ? angularRange / count : count > 1 ? angularRange / (count - 1) : 0;
+  const step = isWhole ? angularRange / copies : copies > 1 ? angularRange / (copies - 1) : 0;
   return patternOf(
-    Array.from({ length: count }, (_, index) => {
+    Array.from({ length: copies }, (_, index) => {
       const angle = startAngle + index * step;
       const turn = Rot(0, 0, angle);
       const shift = Pos(turn.mul([radius, 0]));
