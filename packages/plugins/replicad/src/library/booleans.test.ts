@@ -27,7 +27,7 @@ test.for([
   expect(findWrongResults(library, pair), pair.name).toEqual([]);
 });
 
-test('an assembly whose parts overlap is cut out whole, and can be drilled', () => {
+test('an assembly whose parts overlap is cut out whole, and can be drilled and joined', () => {
   const { compoundShapes } = library;
   const block = makeBox([0, 0, 0], [10, 10, 10]);
   const createAssembly = () =>
@@ -37,6 +37,11 @@ test('an assembly whose parts overlap is cut out whole, and can be drilled', () 
   const drill = makeBox([2, 2, 0], [3.5, 3.5, 9]);
   expect(measureVolume(createAssembly().cut(drill))).toBeCloseTo(54 - 6.75 - 0.75);
   expect(measureVolume(createAssembly().intersect(drill))).toBeCloseTo(6.75 + 0.75);
+  const joined = [createAssembly().fuse(drill), drill.fuse(createAssembly())];
+  expect(joined.map((shape) => measureVolume(shape))).toEqual([
+    expect.closeTo(66),
+    expect.closeTo(66),
+  ]);
 
   const row = compoundShapes(
     Array.from({ length: 20 }, (_, at) => makeBox([at, 0, 0], [at + 1, 1, 1])),

@@ -49,14 +49,16 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     };
     const combined =
       kind === 'common' && solids.length > 1 ? intersectSeveral() : combineWith(solids);
-    return {
-      ...combined,
-      [Symbol.dispose]() {
-        combined.shape.delete(); // those who keep it have cast it
-        combined[Symbol.dispose]();
-      },
-    };
+    return withShape(combined);
   }
+
+  const withShape = (combined: CombinedSolids): CombinedSolids => ({
+    ...combined,
+    [Symbol.dispose]() {
+      combined.shape.delete(); // those who keep it have cast it
+      combined[Symbol.dispose]();
+    },
+  });
 
   /**
    * The solids of an assembly, such as a circuit board with its sockets. OpenCascade takes those of one compound for solids
@@ -132,6 +134,15 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     };
   }
 
+  /** Where the parts of an assembly overlap, OpenCascade joins them only one by one. */
+  function joinEach(inputs: readonly [TopoDS_Shape, TopoDS_Shape]): CombinedSolids | undefined {
+    using owner = new DisposableStack();
+    const [first, ...others] = inputs.flatMap((input) => piecesOf(input, owner));
+    if (others.length < 2) return undefined;
+    const oc = getOC() as OpenCascadeInstance;
+    return withShape(combineSolids(oc, 'fuse', first!, others, { simplify: true }));
+  }
+
   function combineAll(
     kind: BooleanKind,
     inputs: readonly [TopoDS_Shape, TopoDS_Shape],
@@ -140,7 +151,8 @@ export function combineWithoutTraces(library: ReplicadLibrary): void {
     try {
       return combine(kind, inputs, settings);
     } catch (error) {
-      const each = kind === 'fuse' || settings?.onlyOnce ? undefined : combineEach(kind, inputs);
+      const each =
+        !settings?.onlyOnce && (kind === 'fuse' ? joinEach(inputs) : combineEach(kind, inputs));
       if (!each) throw error;
       return each;
     }
