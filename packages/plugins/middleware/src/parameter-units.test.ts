@@ -65,6 +65,7 @@ test('an angle is in radians where its default is a part of pi', async () => {
   const defaults = {
     angle: Math.PI / 6,
     twist: (-3 * Math.PI) / 8,
+    azimuth: (2 * Math.PI) / 7,
     tilt: 0.5,
     yaw: 360 / 7,
     rotationDegrees: Math.PI,
@@ -75,6 +76,7 @@ test('an angle is in radians where its default is a part of pi', async () => {
   expect(bindings).toMatchObject({
     '/angle': { unit: 'rad' },
     '/twist': { unit: 'rad' },
+    '/azimuth': { unit: 'rad' },
     '/tilt': { unit: 'deg' },
     '/yaw': { unit: 'deg' },
     '/rotationDegrees': { unit: 'deg' },

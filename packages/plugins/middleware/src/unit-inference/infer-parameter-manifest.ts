@@ -70,11 +70,13 @@ function inferBindings(
   });
 }
 
+const PARTS_OF_PI = 1_441_440; // whole numbers of them make eighths of degrees, and all parts from halves to sixteenths
+
 /** Whoever writes "angle: Math.PI / 6" reckons in radians. As degrees, nobody has such a number. */
 function isPartOfPi(value: unknown): boolean {
   if (typeof value !== 'number' || Number(value.toFixed(6)) === value) return false;
-  const eighthsOfDegrees = (value / Math.PI) * 180 * 8;
-  return Math.abs(eighthsOfDegrees - Math.round(eighthsOfDegrees)) < 1e-9;
+  const parts = (value / Math.PI) * PARTS_OF_PI;
+  return Math.abs(parts - Math.round(parts)) < 1e-7;
 }
 
 /** "Width (cm)" is a width, though not in millimetres. "Overlap (%)" is no length. */
