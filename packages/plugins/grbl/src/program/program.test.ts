@@ -94,6 +94,9 @@ const firstBits: readonly (readonly [program: string, firstTool: number | undefi
   ['T1\nG0Z20\nM6\nG0X1', undefined],
   ['M6\nG0X1', undefined],
   ['G0X1\nT1', undefined],
+  ['G28G91Z0.\nG90\nT3\nG0X1', 3],
+  ['G53G0Z-5.000\nM6T201\nG0X1', 201],
+  ['G53G1Z-50F100\nM6T2\nG0X1', undefined],
 ];
 test.for(firstBits)('of %j the first bit is %s', ([program, firstTool]) => {
   assert.equal(readGrblProgram(program, 'test.nc').firstTool, firstTool);

@@ -12,7 +12,7 @@ import {
   type ToolPathStart,
 } from '@zorlen/runtime/machines/gcode';
 import { grblErrorSentence } from '../protocol/codes.ts';
-import { changesBit, movesAxes, toolOf, withoutBitChange } from './clean.ts';
+import { changesBit, movesToWork, toolOf, withoutBitChange } from './clean.ts';
 
 export interface GrblProgram {
   readonly refused: readonly { readonly line: number; readonly reason: string }[];
@@ -77,7 +77,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       firstTool = selected;
     }
     if (!hasMoved) named = selected;
-    hasMoved ||= movesAxes(words);
+    hasMoved ||= movesToWork(words);
     const read = readGcodeLine(withoutBitChange(words));
     const system = 'error' in read ? undefined : read.commands.get('system');
     if (system && isWorkOffset(system)) {

@@ -4,6 +4,7 @@ import { toolChange } from '../procedures/tool-change.ts';
 import {
   changesBit,
   movesAxes,
+  movesToWork,
   switchesOn,
   toolOf,
   withoutBitChange,
@@ -60,7 +61,7 @@ export async function feed(
     if (isArcInterrupted && !own && /[IJKR]/.test(line)) line = `${motion}${line}`;
     if (own || movesAxes(line)) isArcInterrupted = false;
     motion = own ?? motion;
-    hasMoved ||= movesAxes(line);
+    hasMoved ||= movesToWork(line);
     const { sent, reply } = controller.transmit(line);
     if (message !== undefined) tellMessage(run, message, { before: lastReply, reply });
     const workOffset = workOffsetOf(line);
