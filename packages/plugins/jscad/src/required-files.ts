@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module';
-import { extname } from 'node:path';
+import { dirname, extname } from 'node:path';
 import { messageOf } from '@zorlen/core';
 import { isPlainStl, plainStl } from '@zorlen/gltf';
 import { loadDxfLibrary } from '@zorlen/openscad/dxf';
@@ -93,11 +93,15 @@ function textOf(content: string | Uint8Array): string {
   return typeof content === 'string' ? content : new TextDecoder().decode(content);
 }
 
-/** The reader of SVG files keeps what it has read, and gives shapes of it with drawings that have none or refer to them. */
+/**
+ * The readers of SVG and AMF files keep what they have read. They give shapes of it with drawings that have none or refer
+ * to them, and in place of a file that they can't read.
+ */
 function newReader(format: string): Deserializer {
   const load = createRequire(import.meta.url); // each holds on to all that it has loaded
   const name = `@jscad/${format}-deserializer`;
-  delete load.cache[load.resolve(name)];
+  const folder = dirname(load.resolve(name));
+  for (const path of Object.keys(load.cache)) if (path.startsWith(folder)) delete load.cache[path];
   return load(name) as Deserializer;
 }
 

@@ -90,3 +90,18 @@ function withoutTriangle(solid: Solid): Solid {
   const [first, ...others] = geom3.toPolygons(solid);
   return geom3.create([geometries.poly3.create(first!.vertices.slice(0, 3)), ...others]);
 }
+
+test('a file that can’t be read has no shape of the one before it', () => {
+  const corners = ['0 0 0', '9 0 0', '0 9 0', '0 0 9'].map((corner) => {
+    const [x, y, z] = corner.split(' ');
+    return `<vertex><coordinates><x>${x}</x><y>${y}</y><z>${z}</z></coordinates></vertex>`;
+  });
+  const sides = ['021', '013', '032', '123'].map(
+    ([a, b, c]) => `<triangle><v1>${a}</v1><v2>${b}</v2><v3>${c}</v3></triangle>`,
+  );
+  const mesh = `<vertices>${corners.join('')}</vertices><volume>${sides.join('')}</volume>`;
+  const file = `<amf unit="millimeter"><object id="0"><mesh>${mesh}</mesh></object></amf>`;
+  const [solid] = [read('a.amf', file)].flat() as Solid[];
+  expect(measurements.measureVolume(solid!)).toBeCloseTo(9 ** 3 / 6);
+  expect(() => read('b.amf', '<p/>')).toThrow('no valid AMF data');
+});
