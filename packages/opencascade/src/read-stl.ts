@@ -24,6 +24,8 @@ import { makeShells } from './surface-shells.ts';
 
 const MOST_SEWN = 20_000; // sewing took 57 s for a lamp's foot of 59,000 triangles, and 3 s for a third of it
 
+const NO_TRIANGLES = 'This is no STL file with triangles.';
+
 interface BodyJoiner {
   /** Gives bodies that meet as one closed surface, if any do. */
   join(surface: Surface): ExactSurface | undefined;
@@ -41,6 +43,7 @@ export function readStl(
   tellOfHoles?: () => void,
 ): TopoDS_Shape {
   const file = plainStl(bytes);
+  if (isZipped(file)) throw new Error(NO_TRIANGLES);
   const corners = readStlCorners(file);
   const mended = mendTriangles(corners, joiner.fillRim);
   const isMended = mended !== undefined && (!mended.isGuessed || tellOfHoles !== undefined);
@@ -57,6 +60,11 @@ export function readStl(
     scope.use(makeSolid(oc, findOpposites(one.triangles) && one, writeSurface(one))),
   );
   return putTogether(oc, solids).shape;
+}
+
+/** As 3MF files are. OpenCascade would take one for more triangles than there is memory. */
+function isZipped([first, second, third, fourth]: Uint8Array): boolean {
+  return first === 0x50 && second === 0x4b && third === 3 && fourth === 4;
 }
 
 /** Turned bodies lose a millionth of a millimetre when they are joined, and OpenCascade cuts wrongly so close to a corner. */
@@ -112,7 +120,7 @@ function sewTriangles(
     oc.FS.writeFile(path, isPlainStl(bytes) ? markBinary(bytes) : bytes);
     return reader.Read(triangles, path);
   });
-  if (!isRead) throw new Error('This is no STL file with triangles.');
+  if (!isRead) throw new Error(NO_TRIANGLES);
 
   using sewing = new oc.BRepBuilderAPI_Sewing();
   sewing.Add(triangles);

@@ -373,7 +373,15 @@ test.for([true, false])('an STL file becomes solids to work on (binary: %s)', as
     expect.closeTo(936),
     expect.closeTo(1000),
   ]);
-  await expect(importSTL(new Blob(['solid']))).rejects.toThrow('This is no STL file');
+});
+
+test('files of another kind are told', async () => {
+  const zipped = `PK\x03\x04${'7'.repeat(200)}`; // as 3MF files are
+  for (const text of ['solid', zipped]) {
+    const file = new Blob([text]);
+    await expect(importSTL(file)).rejects.toThrow('This is no STL file');
+    await expect(library.importSTEP(file)).rejects.toThrow('This is no STEP file');
+  }
 });
 
 test('bodies of an STL file that cross are joined, with their hollows left empty', async () => {

@@ -1,3 +1,4 @@
+import { messageOf } from '@zorlen/core';
 import { remakeSeams } from '@zorlen/opencascade';
 import type { ReplicadLibrary } from './replicad-library.ts';
 
@@ -8,7 +9,10 @@ export function createStepImport({
   importSTEP: read,
 }: ReplicadLibrary): ReplicadLibrary['importSTEP'] {
   return async function importSTEP(file) {
-    const { wrapped } = await read(file);
+    const { wrapped } = await read(file).catch((error: unknown) => {
+      if (!messageOf(error).endsWith('it is null')) throw error;
+      throw new Error('This is no STEP file with a shape.', { cause: error });
+    });
     return cast(remakeSeams(getOC(), wrapped));
   };
 }
