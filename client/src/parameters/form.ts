@@ -135,8 +135,10 @@ export function arrangeForm(
         const field = projectParameterField(manifest, pointer, group);
         const claimed = getOwn(group.units ?? {}, pointer);
         // Radians are never a mere guess: a name such as "twistRadians" or a value such as Math.PI / 6 tells them.
-        const isGuessed = field.inferredFields.includes('unit') && field.nativeUnit !== 'rad';
-        const isUnitOpen = claimed !== undefined || isGuessed;
+        const ownUnit = resolveParameterBinding(manifest, pointer)?.unit;
+        const isInRadians = ownUnit === 'rad' && field.nativeUnit === 'rad';
+        const isUnitOpen =
+          !isInRadians && (claimed !== undefined || field.inferredFields.includes('unit'));
         const chosenUnit = inputUnits.get(pointer);
         // A claim of millimetres is left when the person takes another one back.
         const isChosen = claimed !== undefined && claimed !== 'mm';

@@ -207,6 +207,11 @@ test('an angle that is a part of pi stays in radians, and takes degrees', async 
   expect(field().input).toMatchObject({ unit: 'rad', units: undefined });
   await state.submit(field(), '45°');
   expect(field().value).toBeCloseTo(Math.PI / 4);
+
+  // People once had to choose radians there.
+  const claimed = { values: { angle: 2 }, units: { '/angle': 'rad' } };
+  state.showRecord({ activeGroup: 'default', groups: { default: claimed } });
+  expect(field()).toMatchObject({ value: 2, input: { unit: 'rad', units: undefined } });
 });
 
 test('a refused value stays to be seen while others are changed, until its own field has another value', async () => {
