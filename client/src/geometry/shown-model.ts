@@ -143,7 +143,7 @@ export class ShownModel {
     return boundsOf(node);
   }
 
-  /** Whether neither the part, or a shape of it, nor a group that it is in is hidden. */
+  /** Whether a part, or a shape of one, is seen: neither it nor a group that it is in is hidden. */
   isSeen({ node }: Pick<Part, 'node'>): boolean {
     return isSeen(node);
   }

@@ -215,8 +215,7 @@ function characterOf(code: Value): string {
 
 function measureTextCall(_values: readonly Value[], { fill, fonts, warn }: FunctionCall): Value {
   const request = { values: fill(textParameters), warn };
-  const font = findFont(request, fonts);
-  return measureText(font, readTextLayout(request));
+  return measureText(findFont(request, fonts), readTextLayout(request));
 }
 
 /** `dxf_dim(file = …, layer = …, name = …, origin = …, scale = …)` */

@@ -80,10 +80,8 @@ function lettersFromLeft(font: Font, text: string, direction: string): readonly 
   if (shaped) return shaped;
   const ordered = direction === 'rtl' ? turnLine(text) : text;
   const isAsTyped = direction !== '' && direction !== 'rtl';
-  const glyphs = glyphsOf(
-    font,
-    isAsTyped ? text : ordered.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, ''),
-  );
+  const seen = isAsTyped ? text : ordered.replaceAll(/[\p{Bidi_Control}\p{Join_Control}]/gu, '');
+  const glyphs = glyphsOf(font, seen);
   return glyphs.map((glyph, at) => {
     const next = glyphs[at + 1];
     const kerning = next ? font.getKerningValue(glyph, next) : 0;
