@@ -27,6 +27,7 @@ import { kernelId } from './identity.ts';
 import type { MeasuredSolids } from './interfaces/face-queries.ts';
 import { resolveEntryInterfaces } from './interfaces/resolve.ts';
 import { forgetFonts, hasLoadedFonts } from './library/fonts.ts';
+import { waitForImports } from './library/imports.ts';
 import type { ReplicadLibrary } from './library/replicad-library.ts';
 import { forgetWarnings, listWarnings } from './library/warnings.ts';
 import { explainMissingPlane } from './missing-plane.ts';
@@ -92,6 +93,8 @@ async function buildModel(
     // What the model was warned of before may be the cause: a flat disc has no upper edge to round.
     const issues = [formatError(error), ...createWarnings(formatError), ...unusedResults];
     throw new ReplicadBuildError(issues, { cause: error });
+  } finally {
+    await waitForImports();
   }
 }
 

@@ -4,6 +4,16 @@ import { listenWhileReading, warnOfModel } from './warnings.ts';
 
 const unknown = new Error('No file with these bytes was read before.');
 
+/** What the running model reads. Those that forget to await it don't hear when it fails. */
+let reads: Promise<unknown>[] = [];
+
+/** What is still being read when a model ends would go on with solids that are freed then. */
+export async function waitForImports(): Promise<void> {
+  const unfinished = reads;
+  reads = [];
+  await Promise.all(unfinished);
+}
+
 /** Reads a file only once, and lets its solids be known by its bytes, which are also what a model's import gives. */
 export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call): Call {
   const remember = answered(
@@ -37,7 +47,9 @@ export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call)
   };
   return (imported) => {
     refuseFileName(op, imported); // not in a promise, which some models forget to await
-    return importFile(imported);
+    const reading = importFile(imported);
+    reads.push(reading.catch(() => {}));
+    return reading;
   };
 }
 
