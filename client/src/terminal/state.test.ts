@@ -1,6 +1,6 @@
 import { eventually } from '@zorlen/core/testing';
 import type { TerminalHostFrame } from '@zorlen/shell-service/terminal';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { Scope } from '../scope.ts';
 import { TerminalState } from './state.ts';
 
@@ -60,4 +60,39 @@ test('a sandbox that has to be set up is so only when the person says it', async
       { type: 'open', size, setUp: true },
     ]),
   );
+});
+
+test('the window is held from the first line until the shell ends or its pane is closed', async () => {
+  const holdWindow = vi.fn<(hold: boolean) => void>();
+  vi.stubGlobal('qivPage', { holdWindow });
+  const isHeld = () => holdWindow.mock.lastCall?.[0] ?? false;
+  const ports = [new MessageChannel(), new MessageChannel()];
+  const scope = new Scope();
+  onTestFinished(() => scope.close());
+  const screen = { write: () => undefined, clear: () => undefined };
+  let connections = 0;
+  const connect = async () => ports[connections++]!.port1;
+  const state = new TerminalState('/box', screen, connect, scope);
+  const access = { read: [], write: [], domains: [] };
+  const session = { id: 's', projectLabel: 'box', access };
+  const start = async (port: MessagePort) => {
+    await state.start({ columns: 80, rows: 24 });
+    port.postMessage({ type: 'opened', session } satisfies TerminalHostFrame);
+    await eventually(() => expect(state.view.value.name).toBe('running'));
+  };
+
+  await start(ports[0]!.port2);
+  state.type('sleep 9');
+  expect(isHeld()).toBe(false);
+  state.type('\r');
+  expect(isHeld()).toBe(true);
+  ports[0]!.port2.postMessage({ type: 'exited', reason: 'shell-exited', exitCode: 0 });
+  await eventually(() => expect(isHeld()).toBe(false));
+
+  await start(ports[1]!.port2);
+  expect(isHeld()).toBe(false);
+  state.type('sleep 9\r');
+  expect(isHeld()).toBe(true);
+  scope.close();
+  expect(isHeld()).toBe(false);
 });

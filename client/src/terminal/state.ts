@@ -1,9 +1,10 @@
-import { signal } from '@preact/signals';
+import { effect, signal } from '@preact/signals';
 import type {
   TerminalAccess,
   TerminalClientFrame,
   TerminalHostFrame,
 } from '@zorlen/shell-service/terminal';
+import { holdWindow } from '../leaving.ts';
 import type { Scope } from '../scope.ts';
 
 export type TerminalView =
@@ -54,6 +55,8 @@ export class TerminalState {
   readonly #connect: Connect;
   #port: MessagePort | undefined;
   #isClosed = false;
+  /** Whether a program may run there. A shell that was sent no line has started none. */
+  readonly #isUsed = signal(false);
 
   constructor(root: string, screen: TerminalScreen, connect: Connect, scope: Scope) {
     this.#root = root;
@@ -63,6 +66,10 @@ export class TerminalState {
       this.#isClosed = true;
       this.#port?.close();
     });
+    // It would end with the page, before anybody could ask about it.
+    const hold = () =>
+      this.view.value.name === 'running' && this.#isUsed.value ? holdWindow() : undefined;
+    scope.own(effect(hold));
   }
 
   async start(size: TerminalSize, setUp = false): Promise<void> {
@@ -82,6 +89,7 @@ export class TerminalState {
   }
 
   type(data: string): void {
+    this.#isUsed.value ||= /[\r\n]/.test(data);
     this.#send({ type: 'input', data });
   }
 
@@ -110,6 +118,7 @@ export class TerminalState {
     switch (frame.type) {
       case 'opened':
         this.#screen.clear();
+        this.#isUsed.value = false;
         this.view.value = { name: 'running', access: frame.session.access };
         return;
       case 'output': {

@@ -1,3 +1,4 @@
+import { finishBeforeClosing } from '../leaving.ts';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -39,13 +40,14 @@ export function ExportMenu(props: ExportMenuProps) {
       if (!options) return;
       rememberOptions(format, options);
     }
-    await exportModel(model, format, {
+    const exporting = exportModel(model, format, {
       status,
       changes: state.pictureChanges,
       // While a drawing is in front, the 3D view may still look at another model.
       findSight: () => (drawing ? undefined : sightOf(state, format)),
       open: (path) => openPlace(path, 1),
     });
+    await finishBeforeClosing(exporting);
   };
   const entryOf = (format: Format) => {
     const options = optionFields(format);
@@ -82,9 +84,10 @@ export function ExportMenu(props: ExportMenuProps) {
           (isPainted(drawing) ? (['svg'] as const) : (['svg', 'dxf'] as const)).map((to) => (
             <MenuEntry
               key={to}
-              onChoose={() =>
-                void exportDrawing(model, state.look.value!.shown.value!.picture, { to, status })
-              }
+              onChoose={() => {
+                const { picture } = state.look.value!.shown.value!;
+                void finishBeforeClosing(exportDrawing(model, picture, { to, status }));
+              }}
             >
               Drawing ({to.toUpperCase()})
             </MenuEntry>

@@ -396,7 +396,7 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await expect.poll(() => existsSync(program) && layerHeight()).toBe('0.12');
 });
 
-test('an export is saved though the person has turned to another model', async () => {
+test('an export is saved though the person has turned to another model, and the window waits for it', async () => {
   const { app, folder } = await openProject();
   writeFileSync(
     join(folder, 'slow.jscad.ts'),
@@ -420,7 +420,10 @@ test('an export is saved though the person has turned to another model', async (
   await app.press('.formats', 'STL');
   await app.click('#files [title="quick.jscad.ts"]');
   await app.until(`${partsShown}?.endsWith('Quick')`);
+  const mayClose = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
+  expect(await app.inPage(mayClose)).toBe(false); // it would be lost with the window
   await expect.poll(() => existsSync(join(folder, 'slow.stl'))).toBe(true);
+  await app.until(mayClose);
 });
 
 test('without 3D graphics all else works, and the person is told', async () => {
