@@ -51,13 +51,17 @@ export function forgetPlace(root: string): void {
   change({ forget: root });
 }
 
-/** Opens another project in this window, or the start page. */
+/** Opens another project in this window, or the start page, which the next start shows too. */
 export async function goTo(
   place: Place | undefined,
   { isAskedFor = false }: Pick<ShownPlace, 'isAskedFor'> = {},
 ): Promise<void> {
   await saveAll();
   if (place) keepPlace(place);
+  else {
+    qivPage.keepSplash();
+    change({ close: true });
+  }
   currentPlace.value = place && { ...place, isAskedFor };
 }
 

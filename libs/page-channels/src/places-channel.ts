@@ -10,12 +10,16 @@ export interface Place {
 
 /** What the person has worked on, as the next start needs it. */
 export interface KeptPlaces {
+  /** Missing once the person has closed it. */
   readonly last?: Place;
   /** The projects that were opened last, the latest first. */
   readonly recent: readonly Place[];
 }
 
-export type PlacesChange = { readonly keep: Place } | { readonly forget: string };
+export type PlacesChange =
+  | { readonly keep: Place }
+  | { readonly forget: string }
+  | { readonly close: true };
 
 /** Answers the places after the change, if there is one, or nothing as long as none were ever kept. */
 export const placesChannel = 'qiv:places';
@@ -23,6 +27,7 @@ export const placesChannel = 'qiv:places';
 const MAX_RECENT = 8;
 
 export function changePlaces(places: KeptPlaces, change: PlacesChange): KeptPlaces {
+  if ('close' in change) return { recent: places.recent };
   const isForgotten = 'forget' in change;
   const root = isForgotten ? change.forget : change.keep.root;
   const others = places.recent.filter((place) => place.root !== root);

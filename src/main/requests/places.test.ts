@@ -35,6 +35,8 @@ test('the next start knows what the person has worked on, also when it couldn’
   const forgotten = { last: { root: '/box' }, recent: [lid] };
   expect(await next.controlPlaces({ forget: '/box' })).toEqual(forgotten);
   expect(await (await openPage(path)).controlPlaces()).toEqual(forgotten);
+  await next.controlPlaces({ close: true });
+  expect(await (await openPage(path)).controlPlaces()).toEqual({ recent: [lid] });
 });
 
 test('after an update from a version without a list, the folders that were chosen then are on it', async () => {

@@ -74,7 +74,8 @@ async function readPlaces(path: string): Promise<KeptPlaces | undefined> {
 
 function toChange(request: unknown): PlacesChange | undefined {
   if (!isPlainRecord(request)) return undefined;
-  const { forget } = request;
+  const { close, forget } = request;
+  if (close === true) return { close };
   if (typeof forget === 'string') return { forget };
   const keep = toPlace(request['keep']);
   return keep && { keep };
