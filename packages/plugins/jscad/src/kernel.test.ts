@@ -133,6 +133,42 @@ test('each solid of an STL file has its own shape', async () => {
   ]);
 });
 
+const twoWings = `${wing}\n${wing.replace(/vertex (\d)/g, (_, x) => `vertex ${9 + Number(x)}`)}`;
+
+test.for([
+  ['a cut goes through all solids of a file', 'subtract(kit, lower)', 2 / 8],
+  [
+    'so it does where they were moved',
+    'subtract(translate([9, 0, 0], colorize(red, kit)), lower)',
+    2 / 8,
+  ],
+  [
+    'so it does where each was moved',
+    'subtract(kit.map((one) => translate([9, 0, 0], one)), lower)',
+    2 / 8,
+  ],
+  ['so it does in a list of operands', 'subtract([kit, lower])', 2 / 8],
+  ['all of them are cut to another shape', 'intersect(lower, kit)', 2 * (7 / 8)],
+  ['a list that the model writes has operands', 'subtract([kit[0], kit[1]], lower)', 1 / 8],
+] as const)('%s', async ([, combined, volume]) => {
+  const kernel = await start({
+    'model.js': `
+      const { booleans, colors, primitives, transforms } = require('@jscad/modeling');
+      const { subtract, intersect } = booleans;
+      const { colorize, cssColors: { red } } = colors;
+      const { translate } = transforms;
+      const kit = require('./kit.stl');
+      const lower = primitives.cuboid({ size: [99, 99, 1] });
+      const main = () => ${combined};`,
+    'kit.stl': twoWings,
+  });
+  const { parts } = await kernel.evaluate('model.js');
+  const { measurements } = await loadModeling();
+  expect(parts.map(({ shape }) => measurements.measureVolume(shape))).toEqual([
+    expect.closeTo(volume),
+  ]);
+});
+
 test('each run of a model tells that larger holes of a file were closed', async () => {
   await prepareReading();
   using warn = vi.spyOn(console, 'warn').mockReturnValue();
@@ -328,6 +364,15 @@ test('a model ends at its next call of the library when it is stopped', async ()
   }
 });
 
+test.for<[what: string, body: string, advice: string]>([
+  ['function', 'const part = () => primitives.cube(); return [primitives.cube(), part];', 'part()'],
+  ['promise', 'const part = async () => primitives.cube(); return [part()];', 'await'],
+])('a %s in place of a part is told, and not left out', async ([, body, advice]) => {
+  await expect(evaluate(body)).rejects.toMatchObject({
+    issues: [{ message: expect.stringContaining(advice) }],
+  });
+});
+
 test('a list without an end is told as such', async () => {
   await expect(evaluate('const all = []; all.push(all); return all;')).rejects.toMatchObject({
     issues: [{ message: expect.stringContaining('a list that holds itself') }],
@@ -395,6 +440,30 @@ test('other segment counts build the model anew, and hold wherever it leaves the
     ]);
     expect(shapes[0]!.size).toEqual([0.02, 0, 0.02]);
   }
+});
+
+test('solids that are made before the model is called follow the segment count, too', async () => {
+  const files = {
+    'a.js': `
+      const { circle } = require('@jscad/modeling').primitives;
+      const rod = circle();
+      module.exports = { main: () => rod };`,
+  };
+  const high = { options: { tessellation: 'high' } };
+  const countOf = ({ content }: { readonly content: unknown }) =>
+    read(content)[0]!.primitives[0]!.count / 2;
+  const kernel = await start(files);
+  expect(countOf(await kernel.render(await kernel.evaluate('a.js'), high))).toBe(64);
+
+  await kernel.describe('a.js'); // loads the model without a build
+  const handle = await kernel.evaluate('a.js');
+  expect(countOf(await kernel.render(handle, high))).toBe(64);
+  expect(countOf(await kernel.render(handle))).toBe(32);
+
+  const other = await start(files);
+  await other.describe('a.js');
+  const restored = (await other.restore((await kernel.serialize(handle))!))!;
+  expect(countOf(await other.render(restored, high))).toBe(64);
 });
 
 test.for([

@@ -17,6 +17,7 @@ import {
   describeModelModule,
   loadModelModule,
   runMain,
+  type ModelExports,
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { withAdvice } from './advice.ts';
@@ -30,10 +31,11 @@ import { registerJscadModules } from './modules.ts';
 import { declareParameters } from './parameters.ts';
 import { createPartsGlb } from './parts-glb.ts';
 import { normalizeJscadParts, type JscadHandle } from './parts.ts';
-import { partsAt } from './program.ts';
+import { describedWithCircles, partsAt } from './program.ts';
 import { prepareReading } from './required-files.ts';
 import { resolveJscadTessellation } from './tessellation.ts';
 import { withUnknownLettersTold } from './unknown-letters.ts';
+import { withWholeFiles } from './whole-files.ts';
 
 export { deserializeHandle, serializeHandle } from './snapshot.ts';
 export { exportModel as export };
@@ -42,16 +44,27 @@ export async function initialize(
   _options: unknown,
   runtime: KernelRuntime,
 ): Promise<SegmentedModeling> {
-  const sound = withSoundBooleans(withSoundExtrusions(await loadModeling()));
+  const sound = withSoundBooleans(withWholeFiles(withSoundExtrusions(await loadModeling())));
   const context = withDefaultSegments(withUnknownLettersTold(sound));
   registerJscadModules(runtime, context.modeling);
   runtime.logger.debug('JSCAD kernel initialized');
   return context;
 }
 
-export async function describe({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
+export async function describe(
+  { entryPath }: KernelSourceRequest,
+  runtime: KernelRuntime,
+  { withSegments }: SegmentedModeling,
+) {
   await prepareReading();
-  const described = await describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
+  let module: ModelExports | undefined;
+  const { result: described, followsDetail } = await withSegments(undefined, () =>
+    describeModelModule({ kernelId, entryPath }, runtime, (exports) => {
+      module = exports;
+      return declareParameters(exports);
+    }),
+  );
+  if (module && followsDetail) describedWithCircles.add(module);
   if (described.success) return described;
   return { ...described, issues: described.issues.map(withAdvice) };
 }
@@ -70,17 +83,20 @@ export async function evaluate(
   { modeling, withSegments }: SegmentedModeling,
 ): Promise<KernelEvaluateResult<JscadHandle>> {
   await prepareReading();
-  const model = await loadModelModule({ kernelId, entryPath }, runtime);
+  const { result: model, followsDetail: isLoadedOpen } = await withSegments(undefined, () =>
+    loadModelModule({ kernelId, entryPath }, runtime),
+  );
   if (!model.success) throw new JscadBuildError(model.issues.map(withAdvice));
   const { exports, code, ...run } = model.data;
   try {
-    const { result: returned, followsDetail } = await withSegments(undefined, () =>
+    const { result: returned, followsDetail: isBuiltOpen } = await withSegments(undefined, () =>
       runMain(exports, parameters, runtime.signal),
     );
     if (returned === undefined || returned === null) {
       return { handle: { parts: [] }, issues: [createNothingReturnedIssue(kernelId)] };
     }
     const parts = normalizeJscadParts(returned, modeling);
+    const followsDetail = isBuiltOpen || isLoadedOpen || describedWithCircles.has(exports);
     const issues = parts.length === 0 ? [noShapesIssue] : [];
     return { handle: { parts, program: { code, parameters, followsDetail } }, issues };
   } catch (error) {

@@ -27,15 +27,13 @@ export interface JscadProgram {
 }
 
 /**
- * The shapes in what a model returned, depth first. Anything else is left out, but not an imported file: the library
- * hands it through its operations, and the model would lack a part without a word.
+ * The shapes in what a model returned, depth first. Anything else is left out, but not an imported file or a part that is
+ * yet to be made: the library hands them through its operations, and the model would lack a part without a word.
  */
 export function normalizeJscadParts(returned: unknown, modeling: Modeling): JscadPart[] {
   const usedNames: UsedNames = new Map();
   const candidates = flatten(returned).map(toCandidate);
-  if (candidates.some(({ shape }) => shape instanceof Uint8Array)) {
-    throw new TypeError(`The model returned a file in place of its shapes. ${fileAdvice}`);
-  }
+  for (const { shape } of candidates) refuseUnmade(shape);
   return candidates.filter(hasShape(modeling)).map(({ shape, sourceName }, index) => {
     const name = resolveShapeName({ index, name: sourceName, source: 'authored' });
     return {
@@ -45,6 +43,21 @@ export function normalizeJscadParts(returned: unknown, modeling: Modeling): Jsca
       ...(sourceName !== undefined && { sourceName }),
     };
   });
+}
+
+function refuseUnmade(value: unknown): void {
+  if (value instanceof Uint8Array) {
+    throw new TypeError(`The model returned a file in place of its shapes. ${fileAdvice}`);
+  }
+  if (typeof value === 'function') {
+    const call = `${value.name || 'part'}()`;
+    throw new TypeError(`The model returned a function in place of a shape. Call it: ${call}.`);
+  }
+  if (value instanceof Promise) {
+    throw new TypeError(
+      'The model returned a promise in place of a shape. Write "await" before it.',
+    );
+  }
 }
 
 function flatten(returned: unknown): unknown[] {

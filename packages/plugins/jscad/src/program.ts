@@ -1,6 +1,11 @@
 import { messageOf } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
-import { createLastRuns, executeModel, runMain } from '@zorlen/runtime/kernel-services';
+import {
+  createLastRuns,
+  executeModel,
+  runMain,
+  type ModelExports,
+} from '@zorlen/runtime/kernel-services';
 import { JscadBuildError } from './build-error.ts';
 import { LIBRARY_SEGMENTS, type SegmentedModeling } from './default-segments.ts';
 import {
@@ -12,6 +17,9 @@ import {
 import { prepareReading } from './required-files.ts';
 
 type RunServices = Pick<KernelRuntime, 'execute' | 'signal'>;
+
+/** Modules that left the segments of some circle open when they were loaded to be described. */
+export const describedWithCircles = new WeakSet<ModelExports>();
 
 const runUnlessLast = createLastRuns<readonly JscadPart[]>();
 
@@ -35,14 +43,19 @@ async function runProgram(
   { modeling, withSegments }: SegmentedModeling,
 ): Promise<readonly JscadPart[]> {
   await prepareReading();
-  const run = await executeModel(code, runtime);
-  if (!run.success) throw new JscadBuildError(run.issues);
   try {
-    const { result } = await withSegments(segments, () =>
-      runMain(run.value, parameters, runtime.signal),
-    );
+    const { result } = await withSegments(segments, async () => {
+      let run = await executeModel(code, runtime);
+      // Its solids have the library's segments. A second run loads it anew.
+      if (run.success && describedWithCircles.has(run.value)) {
+        run = await executeModel(code, runtime);
+      }
+      if (!run.success) throw new JscadBuildError(run.issues);
+      return runMain(run.value, parameters, runtime.signal);
+    });
     return normalizeJscadParts(result ?? [], modeling);
   } catch (error) {
+    if (error instanceof JscadBuildError) throw error;
     const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
     throw new JscadBuildError([{ message: messageOf(error), ...issue }], { cause: error });
   }

@@ -8,6 +8,7 @@ import { dxfShapes } from './dxf-shapes.ts';
 import type { Modeling } from './modeling.ts';
 import { settleSolids } from './settled-solids.ts';
 import { plainSvg } from './svg/plain-svg.ts';
+import { FileSolids } from './whole-files.ts';
 
 interface Deserializer {
   /** Gives one shape, or a list. */
@@ -73,7 +74,8 @@ function deserialize(path: string, content: string | Uint8Array): FileShapes {
       settleSolids(modeling, together, joiner, () => (hadHoles = true));
     // Models take single parts of an assembly, which may touch.
     const settled = format === 'stl' ? settle(shapes) : shapes.flatMap((shape) => settle([shape]));
-    return { shapes: settled, hadHoles };
+    const areSolids = settled.every((shape) => modeling.geometries.geom3.isA(shape));
+    return { shapes: areSolids ? FileSolids.from(settled) : settled, hadHoles };
   } catch (error) {
     throw new Error(`"${path}" can't be read: ${messageOf(error)}`, { cause: error });
   }
