@@ -96,6 +96,7 @@ async function changeBit(
     await modes.restore();
     return fail(failure);
   }
+  controller.tell({ type: 'bitFitted', tool }); // so the zero that was just found is known to be that of this bit
   activity.advance();
   const removed = await activity.ask('Remove the plate and the magnet, and stand clear.', [
     { id: 'done', label: 'Done', role: 'confirm' },

@@ -85,6 +85,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     }
     const { system: used } = path;
     if (system && system !== used) endStage(used);
+    const before = sideways === undefined ? path.place : undefined;
     const isTooLong = words.length > LONGEST_LINE;
     const fault = isTooLong ? { error: 11 } : 'error' in read ? read : undefined;
     const error =
@@ -98,7 +99,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       const units = /G2[01](?![\d.])/.exec(words)?.[0];
       if (units) path.scale = units === 'G20' ? MILLIMETRES_PER_INCH : 1;
     }
-    if (!('error' in read)) sideways ??= sidewaysFrom(read, path);
+    if (!('error' in read)) sideways ??= sidewaysFrom(read, path, before);
     if (isLifted && /Z/.test(words)) {
       // G28, G30 and G53 go to a place of the machine, wherever Z stands.
       const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);

@@ -42,8 +42,13 @@ function firstBitCheck(
   };
 }
 
-function zeroCheck({ state }: GrblController, { stages }: GrblProgram): Check | undefined {
-  const { zeroBits, bitChanges, isBitUnsure, workOffset } = state;
+function zeroCheck(
+  { state }: GrblController,
+  { stages, firstTool }: GrblProgram,
+): Check | undefined {
+  const { zeroBits, zeroTools, bitChanges, isBitUnsure, workOffset, tool } = state;
+  // Whoever is asked to fit another bit first is asked to probe Z with it, too.
+  const isKept = tool !== undefined && (firstTool ?? tool) === tool;
   const found = { id: 'zero-bit', label: 'The Z zero was found with the fitted bit' };
   for (const { system, change, extents } of stages) {
     if (!extents.z) continue;
@@ -55,15 +60,18 @@ function zeroCheck({ state }: GrblController, { stages }: GrblProgram): Check | 
         detail: `After the bit change at line ${change.line} Z is probed for the ${change.system} zero, and the program goes on from that of ${system}, too. Export a program for each zero.`,
       };
     }
-    if ((zeroBits.get(system) ?? 0) === bitChanges) continue;
+    const isOfChange = (zeroBits.get(system) ?? 0) === bitChanges;
+    const isOfTool = !isKept || (zeroTools.get(system) ?? tool) === tool;
+    if (isOfChange && isOfTool) continue;
+    const changed = isOfChange ? `T${tool} was fitted` : 'The bit was changed';
     const why = isBitUnsure
       ? `A bit change was broken off after the Z zero of ${system} was found. Look which bit is fitted.`
-      : `The bit was changed after the Z zero of ${system} was found.`;
+      : `${changed} after the Z zero of ${system} was found.`;
     // Probing sets the zero that is chosen to the height of whatever the bit stands above.
     const isChosen = system === workOffset;
     return {
       ...found,
-      state: isBitUnsure ? 'attention' : 'blocked',
+      state: isBitUnsure || isOfChange ? 'attention' : 'blocked', // in stop rings, bits stick out alike
       detail: `${why} ${isChosen ? 'Move' : `Choose ${system}, move`} the bit above its stock, and probe Z there.`,
       remedy: isChosen
         ? { type: 'action', componentId: 'touch-plate', action: 'probe.run' }

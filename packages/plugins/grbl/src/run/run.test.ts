@@ -380,6 +380,56 @@ test.for(['T3\nG0X2', 'T3M6\nG0X2'])(
   },
 );
 
+test('whoever lets another bit cut from the old Z zero is told of it until Z is found with that bit', async () => {
+  const shop = await openReadyWorkshop();
+  await shop.use('motion:offset.select', { workOffset: 'G54' }); // Qiv hears where that lies
+  const run = async (tool: string) => {
+    const program = `${tool}\nG53G0Z0\nG0X1\nZ5`;
+    const prepared = await shop.prepare(program);
+    assert(prepared.status === 'ready');
+    await shop.load(program);
+    await shop.until(({ state }) => state.status === 'held');
+    await shop.use(play);
+    await shop.untilRun('completed');
+    const bits = prepared.checks.filter(({ id }) => ['first-bit', 'zero-bit'].includes(id));
+    return bits.map(({ detail }) => /T\d was fitted [^.]*\./.exec(detail!)?.[0]);
+  };
+  const setZ = () => shop.use('motion:offset.set', { axes: ['z'] });
+  await shop.use('tools:tool.change', { tool: 2 });
+  await shop.answer('continue');
+  await shop.answer('done');
+  await shop.until(({ state }) => state.status === 'ready');
+  assert.deepEqual(await run('T2M6'), []);
+  assert.deepEqual(await run('T1M6'), ['T2 was fitted last.']);
+  const isOfOther = 'T1 was fitted after the Z zero of G54 was found.';
+  assert.deepEqual(await run('T1M6'), [isOfOther]);
+  assert.deepEqual(await run(''), [isOfOther]);
+  await setZ();
+  assert.deepEqual(await run('T1M6'), []);
+
+  await setZ(); // with T3, which was fitted by hand
+  assert.deepEqual(await run('T3M6'), ['T1 was fitted last.']);
+  assert.deepEqual(await run('T3M6'), []);
+});
+
+test('with the bit on the zero, as after setting it, no program begins sideways unless it never moves Z', async () => {
+  const shop = await openReadyWorkshop();
+  await shop.use('motion:motion.step', { axis: 'z', distance: -10, feed: 3000 });
+  await shop.until((report) => positionOf(report)?.['z'] === -10);
+  await shop.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
+  const program = 'G0X10\nZ5\nG1Z-1F100';
+  const prepared = await shop.prepare(program);
+  assert(prepared.status === 'blocked');
+  const { detail } = prepared.checks.find(({ id }) => id === 'bit')!;
+  assert.equal(
+    detail,
+    'The bit stands on the zero, and the program first moves sideways. Raise it first.',
+  );
+  assert.equal((await shop.load(program)).status, 'rejected');
+  assert.equal((await shop.prepare(`G0X0Y0\nZ5\n${program}`)).status, 'ready');
+  assert.equal((await shop.load('G0X10\nG1Y5F100')).status, 'accepted');
+});
+
 test('a job is prepared with what stands against it', async () => {
   const shop = await openWorkshop();
   const states = async (program: string) => {

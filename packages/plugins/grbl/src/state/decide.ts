@@ -8,6 +8,7 @@ import {
   isTrusted,
   lostPosition,
   noPlaces,
+  withTool,
   withZeroOfBit,
   type GrblState,
 } from './state.ts';
@@ -41,10 +42,10 @@ export function decideGrbl(state: GrblState, event: GrblEvent): GrblDecision {
         offsetRevision: state.offsetRevision + 1,
       });
     case 'bitFitted':
-      return become({ ...state, tool: event.tool, isBitUnsure: false });
+      return become(withTool(state, event.tool));
     case 'bitTaken': {
       const zeroed = state.isBitUnsure ? withZeroOfBit(state, state.workOffset) : state;
-      return become({ ...zeroed, tool: event.tool, isBitUnsure: false });
+      return become(withTool(zeroed, event.tool));
     }
     case 'offsetSelected':
       return become({

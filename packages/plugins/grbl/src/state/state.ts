@@ -92,6 +92,11 @@ export interface GrblState {
   readonly isBitUnsure: boolean;
   /** How many changes there had been when the Z zero of a work coordinate system was found. */
   readonly zeroBits: ReadonlyMap<string, number>;
+  /**
+   * The bit that each Z zero was found with. Absent until somebody names the fitted bit afterwards, since it may have been changed
+   * by hand before.
+   */
+  readonly zeroTools: ReadonlyMap<string, number>;
 
   /** The router was switched on by hand, and the controller switches it off after a time. */
   readonly isRouterTimed: boolean;
@@ -124,6 +129,7 @@ export const openingState: GrblState = {
   bitChanges: 0,
   isBitUnsure: false,
   zeroBits: new Map(),
+  zeroTools: new Map(),
   isRouterTimed: false,
   owesModes: false,
 };
@@ -156,7 +162,17 @@ export const lostPosition = { ...noPlaces, trust: 'lost' } as const;
 /** Notes that the Z zero fits the bit that is in the router now. */
 export function withZeroOfBit(state: GrblState, workOffset: string): GrblState {
   const { zeroBits, bitChanges } = state;
-  return { ...state, zeroBits: new Map(zeroBits).set(workOffset, bitChanges) };
+  const zeroTools = new Map(state.zeroTools);
+  zeroTools.delete(workOffset);
+  return { ...state, zeroBits: new Map(zeroBits).set(workOffset, bitChanges), zeroTools };
+}
+
+/** Notes which bit is in the router. A Z zero that was found since the last one was named is taken for that of this bit. */
+export function withTool(state: GrblState, tool: number | undefined): GrblState {
+  const { zeroTools, workOffset } = state;
+  const named = { ...state, tool, isBitUnsure: false };
+  if (tool === undefined || zeroTools.has(workOffset)) return named;
+  return { ...named, zeroTools: new Map(zeroTools).set(workOffset, tool) };
 }
 
 export function positionIn(state: GrblState, values: GrblAxes): Position {
