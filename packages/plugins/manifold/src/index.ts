@@ -5,7 +5,7 @@ import { manifoldOptionsSchema } from './options.ts';
 const manifoldKernel = defineKernel({
   id: kernelId,
   extensions: ['manifold.ts', 'manifold.js'],
-  version: `5+${libraryPackage.version}`,
+  version: `6+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
   scripts: { library: libraryPackage.name },
   optionsSchema: manifoldOptionsSchema,

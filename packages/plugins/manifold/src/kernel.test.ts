@@ -296,6 +296,21 @@ test('a model without geometry is empty, and warns when it returned nothing', as
 test.for<[fault: string, text: string, message: string, line?: number]>([
   ['returns a number', 'export default () => 5;', 'The model must return solids'],
   ['lists several other things', 'export default [[null, false], 5];', 'The model must return'],
+  ...[
+    'Manifold.cube(1, 2, 3)',
+    'CrossSection.square(1, 2).extrude(3)',
+    'Manifold.cube().scale(1, 2, 3)',
+    'Manifold.cube().mirror(0, 1, 0)',
+  ].map((solid): [string, string, string] => [
+    `writes ${solid}`,
+    `export default () => ${solid};`,
+    'several numbers need brackets. Write',
+  ]),
+  [
+    'centres a cylinder as if it were a cube',
+    'export default () => Manifold.cylinder(9, 3, true);',
+    'cylinder(height, radius, radius, 0, center)',
+  ],
   [
     'leaves out a size',
     'export const size = {};\nexport default () => Manifold.cube([1, size.width, 1]);',

@@ -20,6 +20,9 @@ type Method = (this: unknown, ...args: unknown[]) => unknown;
 /** These take one shape, and pass over the others that a model gives them, as in `plate.subtract(slot, hole)`. */
 const combining = new Set(['add', 'subtract', 'intersect']);
 
+/** These take several numbers only as a list, and pass over all but the first, as in `Manifold.cube(10, 20, 30)`. */
+const listing = new Set(['cube', 'square', 'scale', 'mirror']);
+
 /**
  * Notes every object that a call of the library takes or returns. The library's own collector knows only what its
  * constructing functions return: each rebuild of a plate with 200 holes left 30 MB behind.
@@ -36,6 +39,7 @@ export function trackObjects(wasm: object, onOpenCircle: (radius: number) => voi
     const readOpenRadius = openRadiusReaders[name];
     return function (...args) {
       checkAbort();
+      refuseMisplaced(name, args);
       const radius = readOpenRadius?.(...(args as number[]));
       if (radius !== undefined) onOpenCircle(radius);
       note(this);
@@ -68,6 +72,9 @@ export function trackObjects(wasm: object, onOpenCircle: (radius: number) => voi
 
   // functions that make objects out of nothing, and the one that tells how many segments a circle will have
   trackMembers(wasm, (name) => name.startsWith('_') || name === 'getCircularSegments');
+  const { Manifold, CrossSection } = wasm as Readonly<Record<string, object>>;
+  trackMembers(Manifold!, (name) => name === 'cube');
+  trackMembers(CrossSection!, (name) => name === 'square');
   const { handle, classes } = findPrototypes(wasm);
   for (const prototype of classes) trackMembers(prototype, (name) => name !== 'constructor');
   trackMembers(handle, (name) => name === 'clone');
@@ -102,6 +109,19 @@ function refuseMissingNumber(name: string, value: unknown): void {
   const isPoint = typeof value === 'object' && value !== null && 'x' in value;
   if (isPoint ? !Object.values(value).some(isMissing) : !isMissing(value)) return;
   throw new TypeError(`${labelOf(name)}: a size or a place is no number.`);
+}
+
+function refuseMisplaced(name: string, args: readonly unknown[]): void {
+  if (listing.has(name) && typeof args[0] === 'number' && typeof args[1] === 'number') {
+    const numbers = args.filter((value) => typeof value === 'number').join(', ');
+    throw new TypeError(`${name}: several numbers need brackets. Write ${name}([${numbers}]).`);
+  }
+  // The library would take it for an upper radius of 1 or 0.
+  if (name === '_Cylinder' && typeof args[2] === 'boolean') {
+    throw new TypeError(
+      'cylinder: "center" is its fifth value. Write cylinder(height, radius, radius, 0, center).',
+    );
+  }
 }
 
 function isMissing(value: unknown): boolean {
