@@ -80,10 +80,8 @@ function writeSurface(surface: Surface): Uint8Array {
 function solidsOf(surface: Surface): Surface[] {
   const bodies = bodiesOf(surface);
   const hollows = findHollows(bodies);
-  return Array.from(
-    Map.groupBy(bodies, (body) => hollows.get(body) ?? body),
-    ([body, own]) => surfaceOf({ ...body, triangles: own.flatMap(({ triangles }) => triangles) }),
-  );
+  const solids = Map.groupBy(bodies, (body) => hollows.get(body) ?? body);
+  return Array.from(solids.values(), (own) => surfaceOf(surface, own));
 }
 
 /** Makes faces of the surface, if there is one. Otherwise, the triangles of the file are sewn together. */

@@ -13,13 +13,14 @@ export interface SurfaceBody {
   readonly max: Point;
 }
 
-/** The triangles of a body alone. */
-export function surfaceOf({ surface, triangles }: SurfaceBody): Surface {
-  const own = new Uint32Array(triangles.length * 3);
-  for (const [at, first] of triangles.entries()) {
-    own.set(surface.triangles.subarray(first, first + 3), at * 3);
+/** The triangles of these bodies alone. */
+export function surfaceOf(surface: Surface, bodies: readonly SurfaceBody[]): Surface {
+  const firsts = bodies.flatMap(({ triangles }) => triangles);
+  const triangles = new Uint32Array(firsts.length * 3);
+  for (const [at, first] of firsts.entries()) {
+    triangles.set(surface.triangles.subarray(first, first + 3), at * 3);
   }
-  return { ...surface, triangles: own };
+  return { ...surface, triangles };
 }
 
 export function bodiesOf(surface: Surface): SurfaceBody[] {

@@ -68,7 +68,7 @@ function withoutSheets(filled: FilledSurface): FilledSurface {
   const firstBack = triangles.length - fillings.flatMap((filling) => filling.triangles).length;
   const bodies = bodiesOf(filled);
   const solids = bodies.filter((body) => {
-    const faces = surfaceOf(body).triangles;
+    const faces = surfaceOf(filled, [body]).triangles;
     const end = body.triangles.filter((first) => first < firstBack).length * 3;
     const [front, back] = [faces.subarray(0, end), faces.subarray(end)];
     const area = areaOf(positions, front);
@@ -76,7 +76,7 @@ function withoutSheets(filled: FilledSurface): FilledSurface {
     return isThick || areaOf(positions, back) < area / 2;
   });
   if (solids.length === bodies.length) return filled;
-  const kept = joinBodies(filled, solids);
+  const kept = surfaceOf(filled, solids);
   const corners = new Set(kept.triangles);
   return { ...kept, fillings: fillings.filter(({ rim }) => corners.has(rim[0]!)) };
 }
@@ -94,10 +94,5 @@ function isSurelyRight({ positions, triangles, fillings }: FilledSurface): boole
 function withoutTwinBodies(surface: Surface): Surface | undefined {
   const bodies = bodiesOf(surface);
   const kept = withoutTwins(bodies);
-  return kept.length === bodies.length ? undefined : joinBodies(surface, kept);
-}
-
-function joinBodies(surface: Surface, bodies: readonly SurfaceBody[]): Surface {
-  const triangles = bodies.flatMap((body) => [...surfaceOf(body).triangles]);
-  return { ...surface, triangles: Uint32Array.from(triangles) };
+  return kept.length === bodies.length ? undefined : surfaceOf(surface, kept);
 }

@@ -1,4 +1,4 @@
-import { doBoxesMeet } from '@zorlen/gltf';
+import { doBoxesMeet, surfaceOf } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import { turnBody, type Body } from './bodies.ts';
 import { intersectSolids } from './intersect.ts';
@@ -65,12 +65,8 @@ export function solidOf(
   { numProp, vertProperties, triVerts, mergeFromVert, mergeToVert }: Mesh,
   bodies: readonly Body[],
 ): Manifold {
-  const firsts = bodies.flatMap(({ triangles }) => triangles);
-  const corners = new Uint32Array(firsts.length * 3);
-  for (const [at, first] of firsts.entries()) {
-    corners.set(triVerts.subarray(first, first + 3), at * 3);
-  }
-  const chosen = { numProp, vertProperties, triVerts: corners, mergeFromVert, mergeToVert };
+  const { triangles } = surfaceOf({ positions: vertProperties, triangles: triVerts }, bodies);
+  const chosen = { numProp, vertProperties, triVerts: triangles, mergeFromVert, mergeToVert };
   return restoreDecimals(Manifold.ofMesh(new Mesh(chosen)));
 }
 
