@@ -44,7 +44,7 @@ export function isEveryEdgePaired(corners: Uint32Array, vertexCount: number): bo
 }
 
 /** Six times the volume; negative when the triangles face inwards. */
-function signedVolumeOf(positions: Float32Array, corners: Uint32Array): number {
+export function signedVolumeOf(positions: Float32Array, corners: Uint32Array): number {
   let volume = 0;
   for (let corner = 0; corner < corners.length; corner += 3) {
     const a = vectorAt(positions, corners[corner]!);

@@ -14,7 +14,7 @@ export {
   type OutlineExtras,
   type SurfacePrimitiveExtras,
 } from './cad-topology.ts';
-export { isClosedTriangleMesh } from './closed-mesh.ts';
+export { isClosedTriangleMesh, signedVolumeOf } from './closed-mesh.ts';
 export { linearToSrgb, normalizeColor, srgbHexToLinearTuple, srgbToLinear } from './colors.ts';
 export { compactTriangleIndices } from './compact-triangles.ts';
 export {
@@ -86,6 +86,7 @@ export { mendSurface } from './mending/mend-surface.ts';
 export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';
 export {
+  boxOf,
   measureSurface,
   separateCorners,
   sizeOf,

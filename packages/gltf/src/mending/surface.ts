@@ -1,3 +1,5 @@
+import { cross, dot, subtract, vectorAt } from '../vectors.ts';
+
 /** A place that can be changed. */
 export type Point = [x: number, y: number, z: number];
 
@@ -41,7 +43,7 @@ export function sizeOf(surface: Pick<Surface, 'positions'>): number {
   return Math.max(...max.map((most, axis) => most - min[axis]!));
 }
 
-function boxOf({ positions }: Pick<Surface, 'positions'>): { min: Point; max: Point } {
+export function boxOf({ positions }: Pick<Surface, 'positions'>): { min: Point; max: Point } {
   const min: Point = [Infinity, Infinity, Infinity];
   const max: Point = [-Infinity, -Infinity, -Infinity];
   for (const [at, coordinate] of positions.entries()) {
@@ -58,18 +60,13 @@ export function measureSurface({ positions, triangles }: Surface): {
 } {
   let [area, volume] = [0, 0];
   const { min, max } = boxOf({ positions });
-  const middle = min.map((least, axis) => (least + max[axis]!) / 2);
-  const cornerAt = (corner: number) => {
-    const at = triangles[corner]! * 3;
-    return middle.map((middleAt, axis) => positions[at + axis]! - middleAt) as Point;
-  };
+  const middle = min.map((least, axis) => (least + max[axis]!) / 2) as Point;
+  const cornerAt = (corner: number) => subtract(vectorAt(positions, triangles[corner]!), middle);
   for (let corner = 0; corner < triangles.length; corner += 3) {
     const [a, b, c] = [cornerAt(corner), cornerAt(corner + 1), cornerAt(corner + 2)];
-    const [ux, uy, uz] = [b[0] - a[0], b[1] - a[1], b[2] - a[2]];
-    const [vx, vy, vz] = [c[0] - a[0], c[1] - a[1], c[2] - a[2]];
-    const normal = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx] as const;
+    const normal = cross(subtract(b, a), subtract(c, a));
     area += Math.hypot(...normal) / 2;
-    volume += (a[0] * normal[0] + a[1] * normal[1] + a[2] * normal[2]) / 6;
+    volume += dot(a, normal) / 6;
   }
   return { area, volume };
 }

@@ -1,3 +1,4 @@
+import { nextCornerOf } from '../number-edges.ts';
 import type { Surface } from './surface.ts';
 
 /**
@@ -57,12 +58,12 @@ export function findOpposites(
   let openCount = 0;
   for (let corner = 0; corner < triangles.length; corner += 1) {
     const from = triangles[corner]!;
-    const to = triangles[endOf(corner)]!;
+    const to = triangles[nextCornerOf(corner)]!;
     const place = (from + to) & mask; // neighbours in the mesh stay neighbours in memory
     let other = firstOf[place]!;
     while (other !== -1) {
       const start = triangles[other]!;
-      const end = triangles[endOf(other)]!;
+      const end = triangles[nextCornerOf(other)]!;
       if ((start === from && end === to) || (start === to && end === from)) break;
       other = nextOf[other]!;
     }
@@ -86,9 +87,4 @@ export function findOpposites(
     opposite[corner] = -1;
   }
   return openCount === 0 || mayHaveGaps ? opposite : undefined;
-}
-
-/** The next corner of the same triangle. */
-function endOf(corner: number): number {
-  return corner % 3 === 2 ? corner - 2 : corner + 1;
 }

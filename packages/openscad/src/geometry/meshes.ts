@@ -1,6 +1,12 @@
-import { partBodies, turnFacesAlike, weldTriangles, withoutBacks } from '@zorlen/gltf';
+import {
+  partBodies,
+  signedVolumeOf,
+  turnFacesAlike,
+  weld,
+  weldTriangles,
+  withoutBacks,
+} from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
-import { findCorners } from './find-corners.ts';
 import {
   moveCorners,
   withoutNoise,
@@ -59,9 +65,14 @@ export function createExactMesh(
     throw new OpenMeshError(error.message, mesh);
   }
   return moveCorners(small, (corners) => {
-    // The library has sorted them.
-    for (const [corner, known] of findCorners(Float32Array.from(corners), positions).entries()) {
-      corners.set(coordinates.subarray(known * 3, known * 3 + 3), corner * 3);
+    // The library has sorted them. Equal places have equal ids.
+    const [given, sorted] = weld([positions, corners]).ids as [Uint32Array, Uint32Array];
+    const exact = new Float64Array(coordinates.length);
+    for (const [corner, id] of given.entries()) {
+      exact.set(coordinates.subarray(corner * 3, corner * 3 + 3), id * 3);
+    }
+    for (const [corner, id] of sorted.entries()) {
+      corners.set(exact.subarray(id * 3, id * 3 + 3), corner * 3);
     }
   });
 }
@@ -115,7 +126,7 @@ export function createTriangleMesh(
 }
 
 function turnOutward({ positions, triangles }: TriangleMesh): TriangleMesh {
-  const isOutward = volumeOf(positions, triangles) >= 0;
+  const isOutward = signedVolumeOf(positions, triangles) >= 0;
   return { positions, triangles: isOutward ? triangles : triangles.toReversed() };
 }
 
@@ -127,27 +138,6 @@ export function joinedTriangles({
 }: Pick<Mesh, 'triVerts' | 'mergeFromVert' | 'mergeToVert'>): Uint32Array {
   const joined = new Map([...(mergeFromVert ?? [])].map((from, at) => [from, mergeToVert![at]!]));
   return triVerts.map((corner) => joined.get(corner) ?? corner);
-}
-
-/** Negative where the faces look inwards. */
-export function volumeOf(positions: Float32Array, triangles: Uint32Array): number {
-  let volume = 0;
-  for (let corner = 0; corner < triangles.length; corner += 3) {
-    const a = triangles[corner]! * 3;
-    const b = triangles[corner + 1]! * 3;
-    const c = triangles[corner + 2]! * 3;
-    const bx = positions[b]!;
-    const by = positions[b + 1]!;
-    const bz = positions[b + 2]!;
-    const cx = positions[c]!;
-    const cy = positions[c + 1]!;
-    const cz = positions[c + 2]!;
-    volume +=
-      positions[a]! * (by * cz - bz * cy) +
-      positions[a + 1]! * (bz * cx - bx * cz) +
-      positions[a + 2]! * (bx * cy - by * cx);
-  }
-  return volume / 6;
 }
 
 export function triangulateFace(

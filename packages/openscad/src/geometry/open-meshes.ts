@@ -1,5 +1,6 @@
+import { boxOf, sizeOf } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
-import type { Geometry, GeometryKernel, Point3, TriangleMesh } from './kernel.ts';
+import type { GeometryKernel, Point3, SolidGeometry, TriangleMesh } from './kernel.ts';
 import type { Matrix } from './shapes.ts';
 
 // Libraries that compute surfaces of their own, such as metaballs, leave out triangles of a thousandth of a millimetre.
@@ -12,7 +13,7 @@ export function fillTinyHoles({ positions, triangles }: TriangleMesh): TriangleM
     if (next.has(to)) return undefined;
     next.set(to, from);
   }
-  const most = TINY * sizeOf(positions);
+  const most = TINY * sizeOf({ positions });
   const fillings: number[] = [];
   while (next.size > 0) {
     const rim = takeRim(next);
@@ -31,7 +32,7 @@ export function createSkin(
   { positions, triangles }: TriangleMesh,
 ): Manifold | undefined {
   const count = positions.length / 3;
-  const thickness = TINY * sizeOf(positions);
+  const thickness = TINY * sizeOf({ positions });
   const normals = normalsOf({ positions, triangles });
   const backs = triangles.map((corner) => corner + count).toReversed();
   const walls = openEdges(triangles).flatMap(([from, to]) => {
@@ -73,7 +74,7 @@ function normalsOf({ positions, triangles }: TriangleMesh): Float32Array {
 }
 
 /** The edges that have no triangle on their other side. Several triangles may have the same edge. */
-export function openEdges(triangles: Uint32Array): [from: number, to: number][] {
+function openEdges(triangles: Uint32Array): [from: number, to: number][] {
   const count = triangles.reduce((most, corner) => Math.max(most, corner), 0) + 1;
   const open = new Map<number, number>(); // how often, by both corners: texts would take three times as long
   for (let corner = 0; corner < triangles.length; corner += 1) {
@@ -115,30 +116,9 @@ function lengthOf(rim: readonly number[], positions: Float32Array): number {
   }, 0);
 }
 
-/** The longest side of the box around the mesh. */
-export function sizeOf(positions: Float32Array): number {
-  const { min, max } = boxOf({ positions });
-  return Math.max(...max.map((most, axis) => most - min[axis]!));
-}
-
-interface Box {
-  readonly min: Readonly<Point3>;
-  readonly max: Readonly<Point3>;
-}
-
 /** The box around a solid, or around faces that enclose none. */
-export function boundsOf({ solid, open }: Extract<Geometry, { dimension: 3 }>): Box {
+export function boundsOf({ solid, open }: SolidGeometry) {
   return open ? boxOf(open.mesh) : solid.boundingBox();
-}
-
-export function boxOf({ positions }: Pick<TriangleMesh, 'positions'>): Box {
-  const min: Point3 = [Infinity, Infinity, Infinity];
-  const max: Point3 = [-Infinity, -Infinity, -Infinity];
-  for (const [at, coordinate] of positions.entries()) {
-    min[at % 3] = Math.min(min[at % 3]!, coordinate);
-    max[at % 3] = Math.max(max[at % 3]!, coordinate);
-  }
-  return { min, max };
 }
 
 export function cornersOf({ positions }: TriangleMesh): Point3[] {

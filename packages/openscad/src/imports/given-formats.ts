@@ -1,7 +1,7 @@
-import { doBoxesMeet } from '@zorlen/gltf';
+import { doBoxesMeet, signedVolumeOf } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel } from '../geometry/kernel.ts';
-import { createFileMesh, volumeOf } from '../geometry/meshes.ts';
+import { createFileMesh } from '../geometry/meshes.ts';
 import { settleFile } from '../geometry/settled-bodies.ts';
 
 /** Gives each solid of a file by the corners of its triangles, in millimetres. */
@@ -40,7 +40,7 @@ export class GivenFormats {
     for (const solid of solids) {
       positions.set(solid, start);
       const own = triangles.subarray(start / 3, (start + solid.length) / 3);
-      if (volumeOf(positions, own) < 0) own.reverse(); // inside out, it would count as a hollow of one around it
+      if (signedVolumeOf(positions, own) < 0) own.reverse(); // inside out, it would count as a hollow of one around it
       start += solid.length;
     }
     return settleFile(kernel, createFileMesh(kernel, { positions, triangles }), doBoxesMeet);
