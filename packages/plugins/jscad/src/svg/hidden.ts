@@ -1,45 +1,64 @@
-import { attributeOf } from './attributes.ts';
+import { attributeOf, tags } from './attributes.ts';
 
-const tag = /<(\/?)([\w:.-]+)((?:"[^"]*"|'[^']*'|[^"'<>])*?)(\/?)>/g;
+/** Only clones show these, and clones are drawn out before. */
+const definitions: ReadonlySet<string> = new Set(['defs', 'symbol']);
+const shapes = /^(?:path|rect|circle|ellipse|line|polyline|polygon)$/;
 
-/**
- * Puts what is hidden, such as a layer in Inkscape, among the definitions. The library's reader draws it otherwise, and clones
- * may still show it. It doesn't know definitions within others.
- */
+interface OpenElement {
+  readonly name: string;
+  readonly isLeftOut: boolean;
+  /** Its shapes aren't seen, but for those that are made visible again. */
+  readonly isInvisible: boolean;
+}
+
+/** Leaves out what is defined or hidden, such as a layer in Inkscape: the library's reader draws it. */
 export function withoutHidden(svg: string): string {
-  const hiddenClasses = findHiddenClasses(svg);
-  let aside: { readonly name: string; readonly isHidden: boolean; depth: number } | undefined;
-  return svg.replace(tag, (written: string, closing, name: string, attributes: string, end) => {
-    if (aside) {
-      if (name === aside.name && !end) aside.depth += closing ? -1 : 1;
-      const { isHidden, depth } = aside;
-      if (depth > 0) return isHidden && name === 'defs' ? '' : written;
-      aside = undefined;
-      return isHidden ? `${written}</defs>` : written;
+  const classes = stylesByClass(svg);
+  const open: OpenElement[] = [];
+  return svg.replace(tags, (written: string, closing, name: string, attributes: string, end) => {
+    if (closing) {
+      const at = open.findLastIndex((element) => element.name === name);
+      return at >= 0 && open.splice(at)[0]!.isLeftOut ? '' : written;
     }
-    const isHidden =
-      name !== 'defs' && name !== 'svg' && displayOf(attributes, hiddenClasses) === 'none';
-    if (closing || !(isHidden || name === 'defs')) return written;
-    if (!end) aside = { name, isHidden, depth: 1 };
-    return isHidden ? `<defs>${written}${end && '</defs>'}` : written;
+    if (name === 'svg') return written; // pages hide drawings whose symbols they show elsewhere
+    const outer = open.at(-1);
+    const visibility = styleOf(attributes, 'visibility', classes);
+    const isInvisible = visibility
+      ? /^(?:hidden|collapse)$/.test(visibility)
+      : outer?.isInvisible === true;
+    const isLeftOut =
+      outer?.isLeftOut === true ||
+      definitions.has(name) ||
+      styleOf(attributes, 'display', classes) === 'none' ||
+      (isInvisible && shapes.test(name));
+    if (!end) open.push({ name, isLeftOut, isInvisible });
+    return isLeftOut ? '' : written;
   });
 }
 
 /** Illustrator hides layers by a class of their own: `.st0{display:none;}`. */
-function findHiddenClasses(svg: string): ReadonlySet<string> {
-  const styles = svg.match(/<style\b[^]*?<\/style/g) ?? [];
-  const rules = styles.flatMap((style) => [...style.matchAll(/([^{}<>[\]]*)\{([^{}]*)\}/g)]);
-  const selectors = rules
-    .filter(([, , declarations]) => /(?:^|;)\s*display\s*:\s*none/.test(declarations!))
-    .flatMap(([, selector]) => selector!.split(','));
-  return new Set(selectors.flatMap((selector) => /^\s*\.([\w-]+)\s*$/.exec(selector)?.[1] ?? []));
+function stylesByClass(svg: string): ReadonlyMap<string, string> {
+  const styles = new Map<string, string>();
+  for (const [sheet] of svg.matchAll(/<style\b[^]*?<\/style/g)) {
+    for (const [, selectors, declarations] of sheet.matchAll(/([^{}<>[\]]*)\{([^{}]*)\}/g)) {
+      for (const selector of selectors!.split(',')) {
+        const name = /^\s*\.([\w-]+)\s*$/.exec(selector)?.[1];
+        if (name) styles.set(name, `${declarations};${styles.get(name) ?? ''}`); // the last one counts
+      }
+    }
+  }
+  return styles;
 }
 
-function displayOf(attributes: string, hiddenClasses: ReadonlySet<string>): string | undefined {
-  const style = attributeOf(attributes, 'style') ?? '';
-  const own = /(?:^|;)\s*display\s*:\s*([a-z-]+)/.exec(style)?.[1];
-  if (own !== undefined) return own;
-  const classes = attributeOf(attributes, 'class')?.split(/\s+/) ?? [];
-  if (classes.some((name) => hiddenClasses.has(name))) return 'none';
-  return attributeOf(attributes, 'display');
+function styleOf(
+  attributes: string,
+  property: string,
+  classes: ReadonlyMap<string, string>,
+): string | undefined {
+  const names = attributeOf(attributes, 'class')?.split(/\s+/) ?? [];
+  const declared = [attributeOf(attributes, 'style'), ...names.map((name) => classes.get(name))];
+  const value = new RegExp(`(?:^|;)\\s*${property}\\s*:\\s*([a-z-]+)`).exec(
+    declared.join(';'),
+  )?.[1];
+  return value ?? attributeOf(attributes, property);
 }

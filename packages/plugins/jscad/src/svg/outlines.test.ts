@@ -45,6 +45,12 @@ test.each([
       <g class="st0"><path class="st1" d="M0 0h90v60H0z"/></g><path class="st1" d="M5 5h20v10H5z"/>`,
     [200],
   ],
+  [
+    'what is visible beside and within what is not',
+    `<rect width="9" height="9" visibility="hidden"/><style>.a{visibility:collapse}</style>
+      <g class="a"><path d="M0 0h90v60H0z"/><path visibility="visible" d="M5 5h20v10H5z"/></g>`,
+    [200],
+  ],
   ['a polygon', '<polygon class="a" points="10,10 60,10 60,50 10,50 "/>', [2000]],
   ['a triangle without commas', "<polygon points='10 10 60-5 60 50'/>", [1375]],
   ['a line that ends where it began', '<polyline points="10 10 60-5 60 50 10 10"/>', [1375]],

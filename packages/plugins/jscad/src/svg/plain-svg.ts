@@ -1,5 +1,6 @@
-import { plainClones } from './clones.ts';
+import { drawnClones } from './clones.ts';
 import { plainCorners } from './corners.ts';
+import { plainDrawings } from './drawings.ts';
 import { withoutHidden } from './hidden.ts';
 import { plainOutlines } from './outlines.ts';
 import { plainSize } from './size.ts';
@@ -10,8 +11,9 @@ import { withoutUnseen } from './unseen.ts';
 export function plainSvg(svg: string): string {
   const steps = [
     withoutUnseen,
+    drawnClones,
+    plainDrawings,
     withoutHidden,
-    plainClones,
     plainTransforms,
     plainCorners,
     plainOutlines,

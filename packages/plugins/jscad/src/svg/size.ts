@@ -4,7 +4,8 @@ const rootTag = /<svg\s[^>]*>/;
 
 /**
  * Gives a drawing a width and a height of its own shape, as large as fits into the written ones: the library's reader
- * stretches it to these, and takes one that is missing for another size.
+ * stretches it to these, and takes one that is missing for another size. It also takes 90 pixels to the inch, where browsers
+ * take 96. That stays, since people have scaled their models by it.
  */
 export function plainSize(svg: string): string {
   return svg.replace(rootTag, (tag) => {
