@@ -24,6 +24,9 @@ function adviceOn(message: string): string | undefined {
   if (/^only \w+ of the (?:same )?types? are supported$/.test(message)) {
     return `All have to be solids, or all outlines. ${fileAdvice}`;
   }
+  if (message === 'extruded path must be closed') {
+    return 'For the area that it encloses, write geometries.path2.close(path).';
+  }
   const [, name = ''] = /^(\w+) is not defined$/.exec(message) ?? [];
   if (!firstVersion.has(name)) return undefined;
   return 'It belongs to JSCAD 1. The functions come from "@jscad/modeling" now, and some have other names.';

@@ -580,6 +580,16 @@ test.for<
     'sise is not defined',
   ],
   [
+    'an open line that is extruded',
+    {
+      'a.js': `
+        const { extrusions, primitives } = require('@jscad/modeling');
+        const main = () => extrusions.extrudeLinear({}, primitives.line([[0, 0], [9, 0], [9, 9]]));`,
+    },
+    { startLineNumber: 3 },
+    'write geometries.path2.close(path)',
+  ],
+  [
     'a thrown text',
     { 'a.js': 'const main = () => { throw "Too small"; }' },
     undefined,
