@@ -237,8 +237,8 @@ export class MachineJobsState {
     if (!sources) return () => undefined;
     return project.follow(Object.keys(sources.files), async () => {
       try {
-        if (!(await this.isOfProject(job, project))) return;
-        tell(await changeSince(sources, project));
+        const isHere = await this.isOfProject(job, project);
+        tell(isHere ? await changeSince(sources, project) : 'unknown');
       } catch {
         // The files are served anew in a moment, and looked at again.
       }

@@ -78,6 +78,7 @@ function Job({ job, entry, state }: JobProps) {
   const { capabilities } = entry.descriptor;
   const { run } = entry.snapshot;
   const isWaiting = job.state === 'awaiting-approval';
+  const isBlocked = job.checks.some((check) => check.state === 'blocked');
   const card = useRef<HTMLElement>(null);
   const isWanted = state.jobs.wanted.value === job.jobId;
   useEffect(() => {
@@ -116,8 +117,9 @@ function Job({ job, entry, state }: JobProps) {
       <LookThrough job={job} state={state} />
       {isWaiting && (
         <Decision
-          // Another program leaves its part there, so what was confirmed before may no longer be so.
-          key={`${run?.runId} ${isLiveRun(run)}`}
+          // Another program leaves its part there, and people reach in to set the zero or to make way. So what was confirmed
+          // before may no longer be so.
+          key={JSON.stringify([run?.runId, isLiveRun(run), job.prepared?.setupDigest, isBlocked])}
           job={job}
           entry={entry}
           state={state}

@@ -5,7 +5,7 @@ import { reasonOf } from '../reason-of.ts';
 import { sourcesOf, type ModelChange } from './sliced-job.ts';
 import type { JobProps } from './state.ts';
 
-/** Tells that a print which waits for the person has an older shape than the model has now. */
+/** Tells that a print which waits for the person has an older shape than the model has now, or may have. */
 export function Outdated({ job, entry, state: { jobs } }: JobProps) {
   const [change, setChange] = useState<ModelChange>();
   const [canSlice, setCanSlice] = useState(false);
@@ -20,6 +20,13 @@ export function Outdated({ job, entry, state: { jobs } }: JobProps) {
     if (isOutdated) void jobs.canSliceAgain(job).then(setCanSlice, () => setCanSlice(false));
   }, [jobs, job, isOutdated]);
   if (!isOutdated) return null;
+  if (change === 'unknown') {
+    return (
+      <p class="alert" role="alert">
+        This print is of another project. Open that to see whether the model has changed since.
+      </p>
+    );
+  }
   const sliceAgain = async () => {
     setBusy(true);
     await jobs.sliceAgain(entry, job).catch((error: unknown) => {

@@ -38,11 +38,13 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await cardSays('The print also has “Wall”, which is hidden.');
   await cardSays('Load A1 first.');
   await app.until(`document.querySelector('.viewer .status').textContent === ''`); // nothing hides the model
-  await app.inPage(`{
-    const slots = document.querySelector('#machines .filament select');
-    slots.value = 1;
-    slots.dispatchEvent(new Event('change', { bubbles: true }));
-  }`);
+  const takeFrom = (slot: number) =>
+    app.inPage(`{
+      const slots = document.querySelector('#machines .filament select');
+      slots.value = ${slot};
+      slots.dispatchEvent(new Event('change', { bubbles: true }));
+    }`);
+  await takeFrom(1);
   await cardSays('Load A2 first.');
 
   await cardSays('Layers\\n10');
@@ -78,6 +80,12 @@ test('a model is printed on a printer from its picture, with the spool that is c
 
   await app.press('#machines .job', 'Load filament');
   await app.click('#machines .job .confirmation input');
+  await takeFrom(1);
+  await cardSays('Load A2 first.');
+  await takeFrom(0);
+  // Whoever had to do something first has to look at the plate again.
+  await app.until(`document.querySelector('#machines .job .confirmation input:not(:checked)')`);
+  await app.click('#machines .job .confirmation input');
   await app.press('#machines .job', 'Start on Simulated A1 mini');
   await cardSays('bracket.gcode.3mf: Done');
 
@@ -91,6 +99,11 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await untilWaiting(2);
   await app.press('#machines .job', 'Withdraw');
   await untilWaiting(1);
+  await app.press('[role=menu]', 'Close this project');
+  await app.press('.start', 'Start with this example');
+  await app.until(`document.querySelector('.window .export')`);
+  await app.press('[role=menu]', 'Machines');
+  await cardSays('This print is of another project.'); // nobody tells there whether its model changes
   await app.press('#machines .job', 'Withdraw');
   await app.press('#machines .jobs', 'Earlier programs');
   await app.until(`document.querySelectorAll('#machines .jobs > ul > li').length === 5`);

@@ -11,7 +11,8 @@ export function sourcesOf({ program }: MachineJob): SourceRevision | undefined {
   return isJsonObject(sources) ? (sources as unknown as SourceRevision) : undefined;
 }
 
-export type ModelChange = 'model' | 'values';
+/** Only the project that is open tells what of a model has changed. */
+export type ModelChange = 'model' | 'values' | 'unknown';
 
 /** Values come first: they may choose another half of the model than the one that was sliced. */
 export async function changeSince(
