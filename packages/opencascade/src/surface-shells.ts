@@ -1,4 +1,4 @@
-import { createGroups, mendSurface, type Surface } from '@zorlen/gltf';
+import { createGroups, mendSurface, subtract, vectorAt, type Surface } from '@zorlen/gltf';
 import { cross, type Vector } from '@zorlen/kinematics/vectors';
 import type { TopoDS_Edge, TopoDS_Shell, TopoDS_Vertex } from 'replicad-opencascadejs';
 import type { OpenCascadeInstance } from './instance.ts';
@@ -23,7 +23,7 @@ export function makeShells(
   const vertices = new Map<number, TopoDS_Vertex>();
   const vertexOf = (corner: number) =>
     vertices.getOrInsertComputed(corner, () => {
-      using point = new oc.gp_Pnt(...pointAt(positions, corner));
+      using point = new oc.gp_Pnt(...vectorAt(positions, corner));
       using maker = new oc.BRepBuilderAPI_MakeVertex(point);
       return parts.use(maker.Vertex());
     });
@@ -56,7 +56,7 @@ export function makeShells(
     using ca = edgeBetween(c, a, first / 3);
     using wireMaker = new oc.BRepBuilderAPI_MakeWire(ab, bc, ca);
     using wire = wireMaker.Wire();
-    using origin = new oc.gp_Pnt(...pointAt(positions, a));
+    using origin = new oc.gp_Pnt(...vectorAt(positions, a));
     using direction = new oc.gp_Dir(...normal);
     using plane = new oc.gp_Pln(origin, direction);
     using faceMaker = new oc.BRepBuilderAPI_MakeFace(plane, wire, false);
@@ -88,17 +88,10 @@ function withoutSlivers(surface: Surface): Surface | undefined {
 
 /** Where a triangle looks, unless it is too thin for a face. */
 function normalOf({ positions, triangles }: Surface, first: number): Vector | undefined {
-  const [a, b, c] = [0, 1, 2].map((corner) => pointAt(positions, triangles[first + corner]!));
-  const [toB, toC, across] = [between(a!, b!), between(a!, c!), between(b!, c!)] as const;
+  const cornerAt = (corner: number) => vectorAt(positions, triangles[corner]!);
+  const [a, b, c] = [cornerAt(first), cornerAt(first + 1), cornerAt(first + 2)];
+  const [toB, toC] = [subtract(b, a), subtract(c, a)];
   const normal = cross(toB, toC);
-  const longest = Math.max(...[toB, toC, across].map((side) => Math.hypot(...side)));
+  const longest = Math.max(...[toB, toC, subtract(c, b)].map((side) => Math.hypot(...side)));
   return Math.hypot(...normal) < LEAST_HEIGHT * longest ? undefined : normal;
-}
-
-function pointAt(positions: Float32Array, corner: number): Vector {
-  return [positions[corner * 3]!, positions[corner * 3 + 1]!, positions[corner * 3 + 2]!];
-}
-
-function between([x, y, z]: Vector, [toX, toY, toZ]: Vector): Vector {
-  return [toX - x, toY - y, toZ - z];
 }

@@ -8,7 +8,7 @@ import {
 } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import { bodiesOf } from './bodies.ts';
-import { abandonGeometryKernel, loadGeometryKernel, moveCorners } from './kernel.ts';
+import { abandonGeometryKernel, exactCornersOf, loadGeometryKernel } from './kernel.ts';
 import { createRimFiller } from './mend-faces.ts';
 import { createFileMesh, joinedTriangles, OpenMeshError } from './meshes.ts';
 import { settleBodies } from './settled-bodies.ts';
@@ -36,24 +36,17 @@ export async function loadBodyJoiner(): Promise<BodyJoiner> {
       const joined = workUpright(written, (upright) =>
         withoutSeams(settleBodies(kernel, upright, doBoxesMeet)),
       );
+      // With the seven digits of the mesh, JSCAD cuts some turned bodies wrongly.
+      const positions = exactCornersOf(joined);
       const triangles = joinedTriangles(joined.getMesh());
-      return { positions: takeCorners(joined), triangles };
+      joined.delete();
+      return { positions, triangles };
     } catch (error) {
       if (!(error instanceof OpenMeshError)) abandonGeometryKernel(); // such as a full memory
       return undefined;
     }
   };
   return { join, fillRim: createRimFiller(kernel) };
-}
-
-/**
- * The corners in the order of the solid's mesh, but with all their digits: with the seven that it has, JSCAD cuts some
- * turned bodies wrongly. Takes the solid over.
- */
-function takeCorners(solid: Manifold): Float64Array {
-  let corners = new Float64Array();
-  moveCorners(solid, (coordinates) => (corners = coordinates.slice())).delete();
-  return corners;
 }
 
 const SAME = 1e-6; // the share by which the volume may change

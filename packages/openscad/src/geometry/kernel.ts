@@ -1,3 +1,4 @@
+import type { Vector } from '@zorlen/gltf';
 import type { CrossSection, FillRule, Manifold, ManifoldToplevel } from 'manifold-3d';
 
 /** The library that computes solids and flat shapes. What it gives has to be freed. */
@@ -15,7 +16,7 @@ export interface SolidGeometry {
 }
 
 /** Where the axes point now, in directions of length 1. */
-export type Turn = readonly [x: Point3, y: Point3, z: Point3];
+export type Turn = readonly [x: Vector, y: Vector, z: Vector];
 
 export interface OpenFaces {
   readonly mesh: TriangleMesh;
@@ -98,6 +99,14 @@ export function outlineOf(geometry: Geometry | undefined): CrossSection {
 export function placeSolid(solid: Manifold, columns: readonly number[]): Manifold {
   solid.numVert(); // has the earlier moves carried out
   return solid.transform(columns as Parameters<Manifold['transform']>[0]);
+}
+
+/** The corners in the order of the solid's mesh, but with all their digits, of which that has seven. */
+export function exactCornersOf(solid: Manifold): Float64Array {
+  let corners = new Float64Array();
+  const same = solid.warpBatch((coordinates) => (corners = coordinates.slice()));
+  same.delete();
+  return corners;
 }
 
 /** Takes the solid over. `move` changes its coordinates in place, three for each corner. */

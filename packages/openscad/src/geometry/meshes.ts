@@ -5,6 +5,7 @@ import {
   weld,
   weldTriangles,
   withoutBacks,
+  type Vector,
 } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
 import {
@@ -166,7 +167,7 @@ function flatten(corners: readonly Point3[]): Point2[] {
 }
 
 /** Where a face of these corners looks, twice as long as its area. */
-export function normalOf(corners: readonly Point3[]): Point3 {
+export function normalOf(corners: readonly Vector[]): Vector {
   const normal: Point3 = [0, 0, 0];
   for (const [index, [x, y, z]] of corners.entries()) {
     const [u, v, w] = corners[(index + 1) % corners.length]!;

@@ -1,5 +1,6 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
-import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
+import { exactCornersOf, type GeometryKernel, type Point2, type Point3 } from './kernel.ts';
+import { cornersOf } from './open-meshes.ts';
 
 /**
  * Everything that the first shape covers when it is moved to each point of the next one, and so on. Of solids, those
@@ -28,22 +29,12 @@ function isConvexSolid(solid: Manifold): boolean {
 }
 
 function sumConvexSolids({ Manifold }: GeometryKernel, one: Manifold, other: Manifold): Manifold {
-  const offsets = pointsOf(other);
+  const offsets = cornersOf(exactCornersOf(other));
   return Manifold.hull(
-    pointsOf(one).flatMap(([x, y, z]) => offsets.map(([u, v, w]): Point3 => [x + u, y + v, z + w])),
+    cornersOf(exactCornersOf(one)).flatMap(([x, y, z]) =>
+      offsets.map(([u, v, w]): Point3 => [x + u, y + v, z + w]),
+    ),
   );
-}
-
-/** With all digits, of which the library's meshes have seven. */
-function pointsOf(solid: Manifold): Point3[] {
-  const points: Point3[] = [];
-  const same = solid.warpBatch((corners) => {
-    for (let at = 0; at < corners.length; at += 3) {
-      points.push([corners[at]!, corners[at + 1]!, corners[at + 2]!]);
-    }
-  });
-  same.delete();
-  return points;
 }
 
 /** Each pair of convex pieces has a convex sum: together they are the whole. */

@@ -1,4 +1,4 @@
-import { boxOf, sizeOf } from '@zorlen/gltf';
+import { boxOf, sizeOf, vectorAt } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel, Point3, SolidGeometry, TriangleMesh } from './kernel.ts';
 import type { Matrix } from './shapes.ts';
@@ -121,11 +121,10 @@ export function boundsOf({ solid, open }: SolidGeometry) {
   return open ? boxOf(open.mesh) : solid.boundingBox();
 }
 
-export function cornersOf({ positions }: TriangleMesh): Point3[] {
-  return Array.from(
-    { length: positions.length / 3 },
-    (_, corner) => [...positions.subarray(corner * 3, corner * 3 + 3)] as Point3,
-  );
+/** The corners whose coordinates lie one after the other. */
+export function cornersOf(positions: Float32Array | Float64Array): Point3[] {
+  const count = positions.length / 3;
+  return Array.from({ length: count }, (_, corner): Point3 => [...vectorAt(positions, corner)]);
 }
 
 export function placeMesh({ positions, triangles }: TriangleMesh, matrix: Matrix): TriangleMesh {

@@ -1,7 +1,8 @@
 import { sha256Hex } from '@zorlen/core';
+import type { Vector } from '@zorlen/gltf';
 import type { ModelFault } from '../language/model-fault.ts';
 import type { Position } from '../language/syntax.ts';
-import type { Geometry, GeometryKernel, Point3 } from './kernel.ts';
+import type { Geometry, GeometryKernel } from './kernel.ts';
 
 /**
  * What a model describes, before anything is computed. Equal descriptions have equal ids, also in later renders, so
@@ -68,7 +69,7 @@ export type MakeGeometry = (
 export type Matrix = readonly number[];
 
 /** Where the three axes and the origin come to lie. */
-export function placement(x: Point3, y: Point3, z: Point3, origin: Point3 = [0, 0, 0]): Matrix {
+export function placement(x: Vector, y: Vector, z: Vector, origin: Vector = [0, 0, 0]): Matrix {
   return [...x, 0, ...y, 0, ...z, 0, ...origin, 1];
 }
 

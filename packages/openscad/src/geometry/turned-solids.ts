@@ -1,4 +1,4 @@
-import { doBodiesMeet, dot } from '@zorlen/gltf';
+import { doBodiesMeet, dot, type Vector } from '@zorlen/gltf';
 import type { Manifold } from 'manifold-3d';
 import { freeGeometry } from './cache.ts';
 import { intersectSolids } from './intersect.ts';
@@ -12,7 +12,7 @@ import {
 } from './kernel.ts';
 import { placement, type Matrix } from './shapes.ts';
 
-const unturned: Turn = [
+export const unturned: Turn = [
   [1, 0, 0],
   [0, 1, 0],
   [0, 0, 1],
@@ -131,13 +131,13 @@ function doMeet(solids: readonly SolidGeometry[]): boolean {
 }
 
 /** Equal where axes are parallel. */
-function directionOf(axis: Point3): string {
+function directionOf(axis: Vector): string {
   const rounded = axis.map((part) => Math.round(part * 1e10));
   const sign = rounded.find((part) => part !== 0)! < 0 ? -1 : 1;
   return rounded.map((part) => part * sign + 0).join(); // no negative zeros
 }
 
-function isStraight(axis: Point3): boolean {
+function isStraight(axis: Vector): boolean {
   return axis.every(Number.isInteger);
 }
 
@@ -146,12 +146,12 @@ function isSquare([x, y, z]: Turn): boolean {
   return [dot(x, y), dot(y, z), dot(z, x)].every((cosine) => Math.abs(cosine) < NOISE);
 }
 
-function turnVector(matrix: Matrix, [x, y, z]: Point3): Point3 {
+function turnVector(matrix: Matrix, [x, y, z]: Vector): Vector {
   const at = (row: number) => matrix[row]! * x + matrix[row + 4]! * y + matrix[row + 8]! * z;
   return [at(0), at(1), at(2)];
 }
 
-function mapTurn(partAt: (row: number, axis: number) => number): Turn {
-  const axisAt = (at: number): Point3 => [partAt(0, at), partAt(1, at), partAt(2, at)];
+export function mapTurn(partAt: (row: number, axis: number) => number): Turn {
+  const axisAt = (at: number): Vector => [partAt(0, at), partAt(1, at), partAt(2, at)];
   return [axisAt(0), axisAt(1), axisAt(2)];
 }

@@ -1,19 +1,21 @@
-import { computeNormal, dot, type Vector } from '@zorlen/gltf';
+import { computeNormal, dot, vectorAt, type Vector } from '@zorlen/gltf';
 import type { Manifold, Mesh } from 'manifold-3d';
-import { moveCorners, placeSolid, type Point3 } from './kernel.ts';
+import { moveCorners, placeSolid, type Turn } from './kernel.ts';
 import { normalOf } from './meshes.ts';
+import { placement } from './shapes.ts';
+import { mapTurn, unturned } from './turned-solids.ts';
 
 /**
  * Works on a solid as it stood before somebody turned it: where a file rounds the corners of what was turned, faces that
  * touched lie a hair apart. Takes the solid over, and what `work` gives.
  */
 export function workUpright(solid: Manifold, work: (upright: Manifold) => Manifold): Manifold {
-  const [x, y, z] = axesOf(solid.getMesh());
-  const columns = [0, 1, 2].flatMap((axis) => [x[axis]!, y[axis]!, z[axis]!, 0]);
-  const upright = moveCorners(placeSolid(solid, [...columns, 0, 0, 0, 1]), alignCorners);
+  const turn = axesOf(solid.getMesh());
+  const back = mapTurn((row, axis) => turn[row]![axis]!);
+  const upright = moveCorners(placeSolid(solid, placement(...back)), alignCorners);
   solid.delete();
   const worked = work(upright);
-  const placed = placeSolid(worked, [...x, 0, ...y, 0, ...z, 0, 0, 0, 0, 1]);
+  const placed = placeSolid(worked, placement(...turn));
   worked.delete();
   return placed;
 }
@@ -25,28 +27,25 @@ const SQUARE = 1e-4; // the cosine by which faces may miss a right angle
  * The directions of the largest triangles that are at a right angle to each other, or those of the file. Where some face
  * along an axis of the file, not all of it was turned, and they keep their places.
  */
-function axesOf({ vertProperties, triVerts }: Mesh): readonly [x: Vector, y: Vector, z: Vector] {
-  const cornerAt = (corner: number): Point3 => {
-    const at = triVerts[corner]! * 3;
-    return [vertProperties[at]!, vertProperties[at + 1]!, vertProperties[at + 2]!];
-  };
+function axesOf({ vertProperties, triVerts }: Mesh): Turn {
+  const cornerAt = (corner: number) => vectorAt(vertProperties, triVerts[corner]!);
   const normals = Array.from({ length: triVerts.length / 3 }, (_, face) =>
     normalOf([cornerAt(face * 3), cornerAt(face * 3 + 1), cornerAt(face * 3 + 2)]),
   );
   const most = normals.reduce((area, normal) => Math.max(area, dot(normal, normal)), 0);
-  const isStraight = (normal: Point3) =>
+  const isStraight = (normal: Vector) =>
     isAlongAxis(normal) && dot(normal, normal) > SMALL ** 2 * most;
-  const weigh = (normal: Point3) => dot(normal, normal) + (isStraight(normal) ? most : 0);
-  const heaviest = (one: Point3, other: Point3) => (weigh(other) > weigh(one) ? other : one);
+  const weigh = (normal: Vector) => dot(normal, normal) + (isStraight(normal) ? most : 0);
+  const heaviest = (one: Vector, other: Vector) => (weigh(other) > weigh(one) ? other : one);
   const first = normals.reduce(heaviest);
   const second = normals
     .filter(
       (normal) => dot(normal, first) ** 2 < SQUARE ** 2 * dot(normal, normal) * dot(first, first),
     )
     .reduce(heaviest, [0, 0, 0]);
-  const isFound = dot(second, second) > 0;
-  const y = isFound ? normalTo(first, second) : ([0, 1, 0] as const);
-  const x = isFound ? normalTo(y, first) : ([1, 0, 0] as const);
+  if (dot(second, second) === 0) return unturned;
+  const y = normalTo(first, second);
+  const x = normalTo(y, first);
   return [x, y, normalTo(x, y)];
 }
 

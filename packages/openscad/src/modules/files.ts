@@ -142,7 +142,7 @@ function makeMesh(
       dimension: 3,
       solid:
         geometry?.dimension === 3 && geometry.open
-          ? Manifold.hull(cornersOf(geometry.open.mesh))
+          ? Manifold.hull(cornersOf(geometry.open.mesh.positions))
           : Manifold.hull([solidOf(geometry)]),
     }),
     [shape],
