@@ -78,7 +78,7 @@ class _Sources:
             self.resolved.update(self._files_by_kind[kind])
 
     def note(self, path):
-        if path.endswith("/"):
+        if os.path.isdir(os.path.join(self._workspace, path)):
             return self._note_files_in(path)
         found = os.path.isfile(os.path.join(self._workspace, path))
         (self.resolved if found else self.unresolved).add(path)

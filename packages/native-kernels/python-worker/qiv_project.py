@@ -1,6 +1,7 @@
 """Runs a model of the project, as Python runs a script, in a copy of the project that it may change."""
 
 import ast
+import functools
 import glob
 import inspect
 import itertools
@@ -44,7 +45,7 @@ class Outcome:
     variables: dict = field(default_factory=dict)
     """All that its top level has, also functions and what it imports."""
     opened: list = field(default_factory=list)
-    """The project's files that it has read, or looked for in vain, and the folders that it has listed, with a slash."""
+    """The project's files that it has read, or looked for in vain, and the folders that it has listed."""
 
 
 class Project:
@@ -72,6 +73,7 @@ class Project:
         sys.modules[module.__name__] = module  # dataclasses and the like look for it there
         self._opened = set()
         sys.addaudithook(self._note_opened)
+        os.stat, os.lstat = map(self._noting_missed, (os.stat, os.lstat))
         try:
             exec(compile(tree, file, "exec"), module.__dict__)
             if outcome.has_main:
@@ -80,8 +82,9 @@ class Project:
             if exit.code not in (None, 0):
                 raise
         finally:
-            outcome.opened = sorted(self._opened)
+            outcome.opened = sorted(path for path in self._opened if not self._has_made_folder(path))
             self._opened = None
+            tell({"type": "opened", "paths": outcome.opened})  # also of a model that fails: it may want another file
             self._tell_written()
         outcome.variables = vars(module)
         outcome.named = {name: vars(module)[name] for name in _names_in(tree) if name in vars(module)}
@@ -162,12 +165,32 @@ class Project:
         path = self._path_within(os.path.abspath(os.fsdecode(arguments[0])))
         if path and not flags & os.O_TRUNC:
             self._bring(path)
-        is_read = not flags & (os.O_WRONLY | os.O_RDWR)
-        if not is_read:
+        if flags & (os.O_WRONLY | os.O_RDWR):
             self._last_written = arguments[0]
-        if not path or not is_read or _FOREIGN_LETTER.search(path) or self._has_written(path):
-            return
-        if not path.endswith((".py", ".pyc")):  # those are known from the imports
+        elif path and not self._has_written(path):
+            self._note_wanted(path)
+
+    def _has_made_folder(self, path):
+        return os.path.isdir(os.path.join(self._copy, path)) and self._has_written(path)
+
+    def _noting_missed(self, look):
+        """Python announces no look at a file, and a model may be made otherwise once there is one."""
+
+        @functools.wraps(look)
+        def look_and_note(*arguments, **named):
+            try:
+                return look(*arguments, **named)
+            except FileNotFoundError as error:
+                path = self._path_within(os.path.abspath(os.fsdecode(error.filename)))
+                if path and self._opened is not None:
+                    self._note_wanted(path)
+                raise
+
+        return look_and_note
+
+    def _note_wanted(self, path):
+        is_module = path in SOURCE_FOLDERS or path.endswith((".py", ".pyc"))  # those are known from the imports
+        if not is_module and not _FOREIGN_LETTER.search(path):
             self._opened.add(path)
 
     def _has_written(self, path):
@@ -195,7 +218,7 @@ class Project:
             return
         folder = os.path.relpath(os.path.abspath(os.fsdecode(name or ".")), self._copy)
         if not folder.startswith(".."):
-            self._opened.add(f"{folder}/")
+            self._opened.add(folder)
 
     def _path_within(self, name):
         if not isinstance(name, str) or not os.path.isabs(name):

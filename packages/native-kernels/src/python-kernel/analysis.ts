@@ -13,17 +13,15 @@ const analysisSchema = z.object({
 export type Analysis = z.output<typeof analysisSchema>;
 
 /** Has the worker read a model without running it, once for each operation. */
-export function analyzeModel(
+export async function analyzeModel(
   entryPath: string,
-  { operationId, signal, tracer }: KernelRuntime,
+  runtime: KernelRuntime,
   context: PythonKernelContext,
 ): Promise<Analysis> {
-  const { kernelId, session, analysis: known } = context;
+  const { operationId, signal, tracer } = runtime;
   // Each evaluation reads the project's pins.
-  const observedDependencies = [
-    ...(context.observedDependencies.get(entryPath) ?? []),
-    pyprojectPath,
-  ];
+  const observedDependencies = [...(await observedBy(entryPath, runtime, context)), pyprojectPath];
+  const { kernelId, session, analysis: known } = context;
   const key = [entryPath, ...observedDependencies].join('\0');
   if (known?.operationId === operationId && known.key === key) return known.result;
   const analyze = async () => {
@@ -42,4 +40,17 @@ export function analyzeModel(
   const result = analyze();
   context.analysis = { operationId, key, result };
   return result;
+}
+
+/** Where another process has run the model, the kernel's host may know what it has read. */
+async function observedBy(
+  entryPath: string,
+  runtime: Pick<KernelRuntime, 'readModelFiles'>,
+  { observedDependencies }: PythonKernelContext,
+): Promise<readonly string[]> {
+  const known = observedDependencies.get(entryPath);
+  if (known) return known;
+  const read = [...(await runtime.readModelFiles(entryPath)).keys()];
+  if (read.length > 0) observedDependencies.set(entryPath, read);
+  return read;
 }

@@ -16,7 +16,7 @@ export interface PythonKernelContext {
   readonly mirror: WorkspaceMirror;
   /** The programs that build the models, by their digests: another one may build them otherwise. */
   readonly implementationAssets: readonly ContentDigest[];
-  /** The files that each model has read as it ran last, which its source may not tell. */
+  /** The files and folders that each model has read or missed, which its source may not tell. */
   readonly observedDependencies: Map<string, readonly string[]>;
   analysis?: {
     readonly operationId: number;

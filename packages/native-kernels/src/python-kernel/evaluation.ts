@@ -1,3 +1,4 @@
+import { assertRootedPath } from '@zorlen/core';
 import type { KernelEvaluateRequest, KernelEvaluateResult, KernelRuntime } from '@zorlen/runtime';
 import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
@@ -24,7 +25,7 @@ export interface PythonModelHandle extends PythonModelFacts {
   readonly handleId: string;
   /** The number of that worker. */
   readonly sessionGeneration: number;
-  /** The model has listed or missed what nobody knew of before, so what named its build doesn't name all that it is of. */
+  /** The model has read more than anybody can follow, so what named its build doesn't name all that it is of. */
   readonly hasUnforeseenSources?: boolean;
 }
 
@@ -36,8 +37,12 @@ const evaluationSchema = modelFactsSchema.extend({
   version: z.string().nullable(),
 });
 
-/** Told by a model that reads a large file, and waits for it. */
-const wantedFileSchema = z.object({ type: z.literal('wanted'), path: z.string() });
+const eventSchema = z.discriminatedUnion('type', [
+  /** Told by a model that reads a large file, and waits for it. */
+  z.object({ type: z.literal('wanted'), path: z.string() }),
+  /** Told at its end, also if it fails. */
+  z.object({ type: z.literal('opened'), paths: z.array(z.string()) }),
+]);
 
 export async function evaluateModel(
   request: KernelEvaluateRequest,
@@ -48,15 +53,14 @@ export async function evaluateModel(
   const { entryPath } = request;
   const { opened, partCount, version, ...model } = await runModel(request, runtime, context);
   const handle = { ...model, sessionGeneration: session.generation! };
-  const { found, others } = await findSources(opened, entryPath, runtime, context);
-  const areSourcesKnown = await knowSources({ entryPath, found }, runtime, context.mirror).catch(
+  const areSourcesKnown = await knowOpened(opened, entryPath, runtime, context).catch(
     async (error: unknown) => {
       await releaseModel(handle, runtime, context);
       throw error;
     },
   );
   return {
-    handle: { ...handle, hasUnforeseenSources: others.length > 0 || !areSourcesKnown },
+    handle: { ...handle, hasUnforeseenSources: !areSourcesKnown },
     issues: [
       ...(partCount === 0 ? [createNothingReturnedIssue(kernelId)] : []),
       ...(version === null ? [] : await findOtherVersions(version, kernelId, runtime)),
@@ -75,50 +79,54 @@ export async function releaseModel(
 /** There, a model also finds a file by capitals and accents of another form, and would wait for it forever. */
 const sameOnMac = (path: string) => path.normalize().toLowerCase();
 
-/** Gives it the large files that it reads. */
+/** Gives it the large files that it reads. One that fails may work once a file has come that it looked for. */
 async function runModel(
   { entryPath, parameters }: KernelEvaluateRequest,
-  { filesystem, signal }: KernelRuntime,
-  { session, mirror }: PythonKernelContext,
+  runtime: KernelRuntime,
+  context: PythonKernelContext,
 ) {
+  const { filesystem, signal } = runtime;
+  const { session, mirror } = context;
   const unreadable = new AbortController();
-  return session.request({
+  let opened: readonly string[] = [];
+  const running = session.request({
     method: 'evaluate',
     params: { entryPath, parameters },
     schema: evaluationSchema,
     signal: AbortSignal.any([signal, unreadable.signal]),
     events(event) {
-      const wanted = wantedFileSchema.safeParse(event).data;
-      if (!wanted) return;
+      const told = eventSchema.safeParse(event).data;
+      if (told?.type === 'opened') opened = told.paths;
+      if (told?.type !== 'wanted') return;
       mirror
-        .bring(filesystem, (path) => sameOnMac(path) === sameOnMac(wanted.path))
+        .bring(filesystem, (path) => sameOnMac(path) === sameOnMac(told.path))
         .catch((error: unknown) => unreadable.abort(error));
     },
   });
+  return running.catch(async (error: unknown) => {
+    if (!signal.aborted) await knowOpened(opened, entryPath, runtime, context);
+    throw error;
+  });
 }
 
-/** Tells what a model has read of which nobody knew. From now on it is foreseen. */
-async function findSources(
+/**
+ * Has the model built once more if it has read, listed or missed what nobody knew of. From now on that is foreseen.
+ * Answers false where there is too much of it.
+ */
+async function knowOpened(
   opened: readonly string[],
   entryPath: string,
   runtime: KernelRuntime,
   context: PythonKernelContext,
-) {
-  const { observedDependencies } = context;
+): Promise<boolean> {
+  if (opened.length === 0) return true;
+  const { observedDependencies, mirror } = context;
+  const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
   const known = observedDependencies.get(entryPath) ?? [];
-  const foreseen = new Set(known);
-  if (opened.length > 0) {
-    const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
-    for (const path of [...resolved, ...unresolved]) foreseen.add(path);
-  }
-  observedDependencies.set(entryPath, opened);
-  const unforeseen = opened.filter((path) => !foreseen.has(path));
-  if (unforeseen.length === 0) return { found: [], others: [] };
-  const { resolved } = await analyzeModel(entryPath, runtime, context);
-  const found = resolved.filter((path) => !foreseen.has(path));
-  /** Folders, where files may come, and files that aren't there. */
-  const others = unforeseen.filter((path) => !found.includes(path));
-  return { found, others };
+  const foreseen = new Set([...known, ...resolved, ...unresolved]);
+  const found = opened.map(assertRootedPath).filter((path) => !foreseen.has(path));
+  observedDependencies.set(entryPath, [...known, ...found]);
+  return knowSources({ entryPath, found }, runtime, mirror);
 }
 
 /** Warns of a project that wants the kernel's library, which has the kernel's name, in another version. */

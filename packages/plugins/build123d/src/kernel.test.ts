@@ -4,6 +4,7 @@ import { startKernel } from '@zorlen/module-vm/testing';
 import type { KernelIssue } from '@zorlen/types';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
+import { evaluateModel } from './fixtures/evaluate-model.ts';
 import { canUseLibrary, prepareMilliseconds, useLibrary } from './fixtures/prepared-library.ts';
 import { build123d } from './index.ts';
 
@@ -159,23 +160,26 @@ def main():
       'knob.stl': knob,
       'size.txt': '2',
       'reading.py':
-        'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))\nText("Q", 9, font_path=r"C:\\q.ttf")',
+        'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))\nPath("list.csv").exists()\nText("Q", 9, font_path=r"C:\\q.ttf")',
       'data/one.csv': '1',
       'scans/lid.step': '',
       'ends.py': 'part = "lid"\nimport_step(f"scans/{part}.step")',
+      'failing.py': 'open("none.txt")',
       'elsewhere.py': 'for name in open("size.txt"): import_stl(name)',
       ...project,
     });
     Object.assign(kernel.runtime, { readModelFiles: async () => new Map() });
     // It is built again once its files are known.
-    const wanting = { wantedFiles: ['data/one.csv'] };
+    const wanting = { wantedFiles: ['data', 'list.csv'] };
     await expect(kernel.evaluate('reading.py')).rejects.toMatchObject(wanting);
     await kernel.evaluate('reading.py');
     await kernel.evaluate('plate.build123d.py');
     expect(await kernel.resolve('reading.py')).toMatchObject({
       resolved: ['data/one.csv', 'knob.stl', 'reading.py', 'size.txt'],
-      unresolved: ['pyproject.toml'],
+      unresolved: ['list.csv', 'pyproject.toml'],
     });
+    const wantingOne = { wantedFiles: ['none.txt'] }; // it works once that one has come
+    await expect(kernel.evaluate('failing.py')).rejects.toMatchObject(wantingOne);
     // Also of those that it only names in part, or by what it reads.
     expect(await kernel.resolve('ends.py')).toMatchObject({
       resolved: ['ends.py', 'scans/lid.step'],
@@ -216,6 +220,8 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
     expect(await kernel.resolve('scans.py')).toMatchObject({
       resolved: ['scans.py', ...resolved],
     });
+    await expect(kernel.evaluate('scans.py')).rejects.toMatchObject({ wantedFiles: ['scans'] });
+    log.mockClear();
     expect(await kernel.evaluate('scans.py')).toMatchObject({ partNames: ['Shape', 'Shape'] });
     await kernel.runtime.filesystem.writeFile('scans/notes.txt', `${blank}other`);
     Object.assign(kernel.runtime, { operationId: kernel.runtime.operationId + 1 });
@@ -312,7 +318,9 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
       const entry = `${index}.py`;
       const described = await kernel.describe(entry);
       const issues = described.success
-        ? await kernel.evaluate(entry).catch((error: { issues: KernelIssue[] }) => error.issues)
+        ? await evaluateModel(kernel, entry).catch(
+            (error: { issues: KernelIssue[] }) => error.issues,
+          )
         : described.issues;
       expect(issues, source).toMatchObject([{ code: 'RUNTIME', severity: 'error', ...issue }]);
     }

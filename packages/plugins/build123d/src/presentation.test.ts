@@ -167,7 +167,7 @@ describe.runIf(canUseLibrary)('a Python model', () => {
   });
 
   test('that lists a folder of which nobody knew is kept only when it is known', async () => {
-    expect(await kernel.serialize(await kernel.evaluate('measured.py'))).toBeUndefined();
+    await expect(kernel.evaluate('measured.py')).rejects.toThrow('asks for more files');
     expect(await kernel.serialize(await kernel.evaluate('measured.py'))).toBeDefined();
   });
 

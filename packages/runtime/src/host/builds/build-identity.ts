@@ -55,7 +55,8 @@ export function sourceRevisionOf(
   entryPath: string,
   dependencies: readonly Dependency[],
 ): SourceRevision {
-  const files = filesOf(dependencies).map(({ path, contentHash }) => [
+  const named = filesOf(dependencies).filter(({ path }) => path !== ''); // a model may have listed the project
+  const files = named.map(({ path, contentHash }) => [
     path,
     contentHash === 'missing' ? contentHash : (`sha256:${contentHash}` as const),
   ]);

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { createSerialQueue, messageOf } from '@zorlen/core';
+import { createSerialQueue, messageOf, parentPathOf } from '@zorlen/core';
+import { entryPathOf } from '../sources/geometry-file.ts';
+import { modelReadsOf } from '../sources/model-reads.ts';
 import type { FileHashes } from '../sources/source-caches.ts';
 import { currentHashes } from '../sources/source-revisions.ts';
 import type { DocumentWork } from './document-work.ts';
@@ -45,7 +47,8 @@ export function followFiles(
       if (isKnown && !heard.has(path)) sources.confirmedPaths.add(path);
     }
     const following = [...documents.values()].map((document) => {
-      const changed = document.watch ? changedPathsOf(document, current) : [];
+      const listed = modelReadsOf(sources, entryPathOf(document.file));
+      const changed = document.watch ? changedPathsOf(document, listed, current) : [];
       return changed.length > 0 && follow(document, changed);
     });
     await Promise.all(following);
@@ -89,9 +92,16 @@ async function untilQuiet(countHearings: () => number): Promise<void> {
   } while (countHearings() !== before && performance.now() - start < longestWait);
 }
 
-function changedPathsOf({ watchPaths }: DocumentRecord, current: FileHashes): readonly string[] {
-  const changed = [...current].filter(
-    ([path, hash]) => watchPaths.has(path) && watchPaths.get(path) !== hash,
+/** A file that is new is one if it lies in a folder that the model reads. */
+function changedPathsOf(
+  { watchPaths }: DocumentRecord,
+  readByModel: readonly string[],
+  current: FileHashes,
+): readonly string[] {
+  const changed = [...current].filter(([path, hash]) =>
+    watchPaths.has(path)
+      ? watchPaths.get(path) !== hash
+      : hash !== 'missing' && readByModel.includes(parentPathOf(path)),
   );
   return changed.map(([path]) => path);
 }

@@ -29,6 +29,20 @@ test('a model gets the files that it asks for while it runs, and follows them', 
   await eventually(() => expect(evaluationsOf(host).at(-1)).toBe('evaluate 21'));
 });
 
+test.each([
+  ['data', 'data/new.txt'],
+  ['.', 'new.txt'],
+])('a model that lists the folder "%s" follows what comes there', async (folder, path) => {
+  const { client, files, told } = await startHost({ files: { 'a.box': `3 reads ${folder}` } });
+  await succeeds(client.open({ source: { path: 'a.box' } }));
+  const { length } = told('evaluated');
+  await files.writeFile('elsewhere/new.txt', '1');
+  await wait(50);
+  expect(told('evaluated')).toHaveLength(length);
+  await files.writeFile(path, '1');
+  await eventually(() => expect(told('evaluated')).toHaveLength(length + 1));
+});
+
 test('a model that never has all the files that it asks for fails', async () => {
   const names = Array.from({ length: 201 }, (_, index) => `${index}.txt`);
   const { client } = await startHost({ files: { 'a.box': `1 reads ${names.join(' ')}` } });

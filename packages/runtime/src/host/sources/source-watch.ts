@@ -1,4 +1,4 @@
-import { messageOf, Topic } from '@zorlen/core';
+import { messageOf, parentPathOf, Topic } from '@zorlen/core';
 import type { WatchEvent, WatchHandle } from '@zorlen/types';
 import type { DocumentRecord } from '../documents/records.ts';
 import type { RuntimeServices } from '../parts.ts';
@@ -100,13 +100,15 @@ export function createSourceWatch(
   };
 }
 
+/** Also tells what comes into a watched folder: a model may have listed it. */
 function exactWatchEventPaths(event: WatchEvent, watched: ReadonlySet<string>): readonly string[] {
+  const isWatched = (path: string) => watched.has(path) || watched.has(parentPathOf(path));
   switch (event.type) {
     case 'reset':
       return [...watched];
     case 'rename':
-      return [event.oldPath, event.newPath].filter((path) => watched.has(path));
+      return [event.oldPath, event.newPath].filter(isWatched);
     default:
-      return watched.has(event.path) ? [event.path] : [];
+      return isWatched(event.path) ? [event.path] : [];
   }
 }
