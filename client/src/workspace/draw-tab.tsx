@@ -98,7 +98,7 @@ function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
       const model = untracked(() => workspace.models.use(path));
       const endRestoring = untracked(() => {
         viewer.show(model);
-        return looks.restore(path);
+        return scope.own(looks.restore(path));
       });
       // Effects end after a closed tab has lost its picture.
       const keepLook = scope.own(() => looks.keep(workspace.pathToKeep(path)));

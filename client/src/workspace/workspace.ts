@@ -26,7 +26,7 @@ import { drawTab } from './draw-tab.tsx';
 import { FilesState } from './files-state.ts';
 import { firstModels, startingWithMoved } from './first-models.ts';
 import { KeptLayout } from './kept-layout.ts';
-import type { Looks } from './kept-looks.ts';
+import { Looks } from './kept-looks.ts';
 import { nameOfModel, type NameAmongOthers } from './shared-names.ts';
 import {
   decisionsTab,
@@ -66,7 +66,7 @@ export class Workspace {
   /** The path of the model in the view that was used last. */
   readonly chosenModel: ReadonlySignal<string | undefined>;
   /** How the main view showed its models last, and the views beside it theirs. */
-  readonly looks = { main: new Map() as Looks, beside: new Map() as Looks };
+  readonly looks: { readonly main: Looks; readonly beside: Looks };
   /** The path by which a view that leaves a model will find it again: another one while its file is moved. */
   pathToKeep = (path: string): string => path;
   /** Where the person looks at a model. */
@@ -97,6 +97,7 @@ export class Workspace {
 
   constructor({ root }: Place) {
     this.project = new Project(root, this.scope);
+    this.looks = { main: new Looks(root, 'main'), beside: new Looks(root, 'beside') };
     this.files = new FilesState(this.project);
     this.texts = new TextFiles(
       this.project,
@@ -205,13 +206,7 @@ export class Workspace {
   /** A file or a folder has another name now. What was open stays open. */
   noteMove(from: string, to: string): void {
     const moved = (path: string) => to + path.slice(from.length);
-    for (const looks of Object.values(this.looks)) {
-      for (const [path, look] of Array.from(looks)) {
-        if (!isAtOrBelow(path, from)) continue;
-        looks.delete(path); // or a new file of that name would be shown so
-        looks.set(moved(path), look);
-      }
-    }
+    for (const looks of Object.values(this.looks)) looks.noteMove(from, to);
     const { pathToKeep } = this;
     this.pathToKeep = (path) => (isAtOrBelow(path, from) ? moved(path) : path);
     const isMoved = ({ path }: LayoutTab) => typeof path === 'string' && isAtOrBelow(path, from);
