@@ -251,7 +251,7 @@ test('a press below a field that is left has its click, though a line comes or g
   }
 });
 
-test('two numbers are replaced by double clicks, though a line comes between the clicks', async () => {
+test('numbers are replaced by double clicks, though a line or two come between the clicks', async () => {
   const { app, folder } = await openProject();
   writeFileSync(join(folder, 'tray.scad'), 'width = 60;\ndepth = 40;\ncube([width, depth, 9]);');
   await app.click('#files [title="tray.scad"]');
@@ -288,6 +288,22 @@ test('two numbers are replaced by double clicks, though a line comes between the
       () => existsSync(record) && JSON.parse(readFileSync(record, 'utf8')).groups.default.values,
     )
     .toEqual({ width: 75, depth: 55 });
+
+  await app.inPage(`document.querySelector('#parameters').style.width = '15rem'`);
+  const narrowWidth = await placeOf(0);
+  await click(narrowWidth, 1);
+  await click(narrowWidth, 2);
+  await debug('Input.insertText', { text: 'as wide as the other one' });
+  const problem = `document.querySelector('#parameters .problem')`;
+  await debug('Animation.setPlaybackRate', { playbackRate: 0.01 }); // a busy computer takes longer than a hand
+  const narrowDepth = await placeOf(1);
+  await click(narrowDepth, 1);
+  await app.until(`${problem}.textContent !== ''`);
+  await click(narrowDepth, 2);
+  await debug('Input.insertText', { text: '45' });
+  await app.until(`${values}.endsWith(',45')`);
+  await debug('Animation.setPlaybackRate', { playbackRate: 1 });
+  await app.until(`${problem}.offsetHeight > 30`); // all of it is seen then
 });
 
 test('a number that was refused is taken by the next Enter once it can be, and also where it is typed again and left', async () => {
