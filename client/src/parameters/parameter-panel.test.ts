@@ -372,7 +372,8 @@ test('a value that is still being typed when the page goes away is saved', async
   };
   await type('9');
   await app.inPage(`document.activeElement.blur()`);
-  await expect.poll(() => existsSync(join(folder, '.qiv/parameters/peg.scad.json'))).toBe(true);
+  // While the page still waits for that to be saved, the browser keeps it open.
+  await app.until(`dispatchEvent(new Event('beforeunload', { cancelable: true }))`);
   await type('8');
   await app.inPage('globalThis.isOldPage = true; location.reload()');
   await app.until(`!globalThis.isOldPage && ${values} === '8'`);
