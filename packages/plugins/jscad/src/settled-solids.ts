@@ -41,7 +41,7 @@ export function settleSolids(
     const solid = isSound ? shape : solidOf(modeling, shape, surface);
     return [measureSurface(surface).volume < 0 ? geom3.invert(solid) : solid];
   };
-  return groupParts(parts).flatMap(settle);
+  return groupNeighbours(parts, ({ corners }) => computeMinMax(corners)).flatMap(settle);
 }
 
 interface Part {
@@ -61,10 +61,18 @@ function cornersOf(polygons: Solid['polygons']): Float32Array {
   return Float32Array.from(corners);
 }
 
+interface Box {
+  readonly min: readonly number[];
+  readonly max: readonly number[];
+}
+
 /** Puts parts together whose boxes meet. */
-function groupParts(parts: readonly Part[]): Part[][] {
+export function groupNeighbours<Part>(
+  parts: readonly Part[],
+  boxOf: (part: Part) => Box,
+): Part[][] {
   const groups = createGroups(parts.length);
-  const boxes = parts.map(({ corners }) => computeMinMax(corners));
+  const boxes = parts.map(boxOf);
   for (const [at, one] of boxes.entries()) {
     for (const [before, other] of boxes.slice(0, at).entries()) {
       if (doBoxesMeet(one, other)) groups.join(at, before);

@@ -1,4 +1,5 @@
-import type { Modeling } from './modeling.ts';
+import type { Modeling, Solid } from './modeling.ts';
+import { groupNeighbours } from './settled-solids.ts';
 
 /** The solids of one file. What a model makes of the list by `map` or `filter` is one, too, but not a list that it writes. */
 export class FileSolids extends Array<unknown> {}
@@ -10,18 +11,11 @@ type Call = (...args: readonly unknown[]) => unknown;
  * apart, `subtract(require('./kit.stl'), hole)` would give the first one alone.
  */
 export function withWholeFiles(library: Modeling): Modeling {
-  const union = library.booleans.union as Call;
-  const toWhole = (operand: unknown): unknown => {
-    if (!Array.isArray(operand)) return operand;
-    const isFile = operand instanceof FileSolids && operand.length > 1;
-    return isFile ? union(...operand) : operand.map(toWhole);
-  };
-  const ofWholes =
-    (combine: Call): Call =>
-    (...operands) => {
-      const isFileAlone = operands.length === 1 && operands[0] instanceof FileSolids;
-      return combine(...(isFileAlone ? operands : operands.map(toWhole)));
-    };
+  const { booleans, colors, transforms } = library as unknown as Record<
+    'booleans' | 'colors' | 'transforms',
+    Record<string, Call>
+  >;
+  const { subtract, intersect } = booleans as Record<'subtract' | 'intersect', Call>;
   const keepTogether =
     (change: Call): Call =>
     (...args) => {
@@ -31,20 +25,51 @@ export function withWholeFiles(library: Modeling): Modeling {
         solids instanceof FileSolids && Array.isArray(result) && result.length === solids.length;
       return areSame ? FileSolids.from(result) : result;
     };
-  const { booleans, colors, transforms } = library as unknown as Record<
-    string,
-    Record<string, Call>
-  >;
   const changed = {
     booleans: {
       ...booleans,
-      subtract: ofWholes(booleans!['subtract']!),
-      intersect: ofWholes(booleans!['intersect']!),
+      // Each by itself, since the library takes much longer for a large solid than for its parts.
+      subtract: (...shapes: readonly unknown[]) => {
+        const [first, ...others] = operandsOf(shapes);
+        if (!(first instanceof FileSolids) || others.length === 0) return subtract(...shapes);
+        return joinSolids(
+          library,
+          [...first].map((solid) => subtract(solid, ...others)),
+        );
+      },
+      intersect: (...shapes: readonly unknown[]) => {
+        const operands = operandsOf(shapes);
+        if (operands.length < 2) return intersect(...shapes);
+        return intersect(
+          ...operands.map((one) => (one instanceof FileSolids ? joinSolids(library, one) : one)),
+        );
+      },
     },
-    colors: { ...colors, colorize: keepTogether(colors!['colorize']!) },
+    colors: { ...colors, colorize: keepTogether(colors['colorize']!) },
     transforms: Object.fromEntries(
-      Object.entries(transforms!).map(([name, change]) => [name, keepTogether(change)]),
+      Object.entries(transforms).map(([name, change]) => [name, keepTogether(change)]),
     ),
   };
   return { ...library, ...(changed as unknown as Partial<Modeling>) };
+}
+
+function operandsOf(shapes: readonly unknown[]): unknown[] {
+  return shapes.flatMap((shape) =>
+    Array.isArray(shape) && !(shape instanceof FileSolids) ? operandsOf(shape) : [shape],
+  );
+}
+
+/** The library's own union takes long for solids that lie apart, too. */
+function joinSolids(
+  { booleans, geometries: { geom3 }, measurements }: Modeling,
+  solids: readonly unknown[],
+): unknown {
+  const union = booleans.union as Call;
+  if (!solids.every((solid): solid is Solid => geom3.isA(solid))) return union(...solids);
+  const groups = groupNeighbours(solids, (solid) => {
+    const [min, max] = measurements.measureBoundingBox(solid);
+    return { min, max };
+  });
+  const joined = groups.map((group) => (group.length > 1 ? union(...group) : group[0]) as Solid);
+  return joined.length === 1 ? joined[0] : geom3.create(joined.flatMap(geom3.toPolygons));
 }
