@@ -216,6 +216,8 @@ describe('the built-in slicer', () => {
     box([0, 0, 0], [size, size, 10]),
     inverted(box([thickness, thickness, 1], [size - thickness, size - thickness, 10])),
   ];
+  const leftOutAt = (height: number) =>
+    new RegExp(`^Walls thinner than 0.3 mm are left out, first at a height of ${height} mm\\.$`);
   const leansFrom = (height: number) =>
     new RegExp(`^From a height of ${height} mm on a wall leans out too far.*Turn the model`);
   /** Cylinders that are wider by as much with each layer, as a funnel is sliced. */
@@ -228,16 +230,22 @@ describe('the built-in slicer', () => {
       const top = at === 11 ? 6 : 1.2 + at / 5;
       return box([0, 0, 1 + at / 5], [15 + at * wider, 15, top]);
     });
+  const laid = (upright: TriangleMesh, place: readonly number[] = [0, 0, 0]) => ({
+    ...upright,
+    positions: upright.positions.map(
+      (_, at) => upright.positions[at - (at % 3) + [2, 0, 1][at % 3]!]! + place[at % 3]!,
+    ),
+  });
   const lyingHole = (radius: number) => {
     const corners = Array.from({ length: 96 }, (_, at) => {
       const angle = (2 * Math.PI * at) / 96;
       return [radius * Math.cos(angle), radius * Math.sin(angle)] as const;
     });
-    const upright = prism(corners, [0, 30]);
-    const positions = upright.positions.map(
-      (_, at) => upright.positions[at - (at % 3) + [2, 0, 1][at % 3]!]! + [0, 20, 15][at % 3]!,
-    );
-    return [box([0, 0, 0], [30, 40, 30]), inverted({ ...upright, positions })];
+    return [box([0, 0, 0], [30, 40, 30]), inverted(laid(prism(corners, [0, 30]), [0, 20, 15]))];
+  };
+  const roofOf = (height: number) => {
+    const gable = [[0, 0] as const, [20, 0] as const, [20, 5] as const, [10, height] as const];
+    return [laid(prism([...gable, [0, 5]], [0, 30]))];
   };
   const holeUnder = (lid: number) => [
     box([0, 0, 0], [60, 60, 10]),
@@ -257,11 +265,14 @@ describe('the built-in slicer', () => {
     ],
     ['a lying hole of 20 mm', lyingHole(10), undefined],
     ['a box with thin walls', hollow(0.4), undefined],
+    ['a box with walls like paper', hollow(0.2), leftOutAt(1.2)],
     [
-      'a box with walls like paper',
-      hollow(0.2),
-      /^Walls thinner than 0.3 mm are left out, first at a height of 1.2 mm\.$/,
+      'a thin wall of one layer',
+      [box([0, 0, 0], [9, 9, 1]), box([4, 0, 1], [4.2, 9, 1.2])],
+      leftOutAt(1.2),
     ],
+    ['a roof', roofOf(15), undefined], // whose top layer has no more than its ridge
+    ['a roof that ends within a layer', roofOf(15.15), undefined],
     ['a pin', [box([0, 0, 0], [5, 5, 1]), cylinder(0.25, [0, 4], [2, 2])], undefined],
     ['a table', [cylinder(5, [0, 10]), box([-40, -25, 10], [40, 25, 12])], airAt(10.2)],
     ['a rim', [cylinder(5, [0, 4]), cylinder(8, [4, 6])], airAt(4.2)],

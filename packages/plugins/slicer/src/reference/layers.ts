@@ -1,8 +1,8 @@
 import type { TriangleMesh } from '../mesh/triangle-model.ts';
 import { overhangOf } from './overhangs.ts';
-import { grow, intersect, subtract, type Region } from './region.ts';
+import { areaOf, grow, intersect, subtract, type Region } from './region.ts';
 import { createSections } from './sections.ts';
-import type { ReferenceSettings } from './settings.ts';
+import { leastLineWidth, type ReferenceSettings } from './settings.ts';
 import { buildWalls, type Walls } from './walls/build-walls.ts';
 
 export interface Layer {
@@ -87,17 +87,27 @@ function* cutShells(
     leansFrom = leansOut && !beginsInAir ? (leansFrom ?? bottom) : undefined;
     const isHigh = leansFrom !== undefined && z - leansFrom > LEANING_HEIGHT + 1e-6;
     const overhang = { beginsInAir, leansOutFrom: isHigh ? leansFrom : undefined };
-    last = isSame
-      ? { ...last!, ...ofLayer, ...overhang, ceiling: [] }
-      : {
-          ...ofLayer,
-          outline,
-          ...overhang,
-          ceiling: last ? ceilingOver(last.outline, outline, settings) : [],
-          ...buildWalls(outline, settings),
-        };
+    if (isSame) {
+      last = { ...last!, ...ofLayer, ...overhang, ceiling: [] };
+    } else {
+      const walls = buildWalls(outline, settings);
+      const isLeftOut = walls.isLeftOut && !isEdge(outline, sectionAt(z - JUST_BELOW), settings);
+      const ceiling = last ? ceilingOver(last.outline, outline, settings) : [];
+      last = { ...ofLayer, outline, ...overhang, ceiling, ...walls, isLeftOut };
+    }
     yield last;
   }
+}
+
+/** From a layer's top, in millimetres: a shape that ends there still shows. */
+const JUST_BELOW = 0.01;
+
+/** Whether what is too thin for a line runs out within half a layer, as a sharp upper edge does: nobody misses that. */
+function isEdge(middle: Region, top: Region, settings: ReferenceSettings): boolean {
+  const reach = leastLineWidth(settings) / 2;
+  const thinAreaOf = (region: Region) =>
+    areaOf(region) - areaOf(intersect(region, grow(grow(region, -reach), reach)));
+  return thinAreaOf(top) < 0.6 * thinAreaOf(middle);
 }
 
 /**

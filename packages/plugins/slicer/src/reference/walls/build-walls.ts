@@ -3,7 +3,7 @@ import { grow, PER_MM, type Contour, type Region } from '../region.ts';
 import { leastLineWidth, type ReferenceSettings } from '../settings.ts';
 import { fillStrips } from './fill-strips.ts';
 import { hasThinWalls } from './has-thin-walls.ts';
-import { thickestFor } from './stretches.ts';
+import { thickestFor, type LineRules } from './stretches.ts';
 import { loopsAlong, type WallLine } from './wall-lines.ts';
 
 export interface Walls {
@@ -33,8 +33,11 @@ export function buildWalls(outline: Region, settings: ReferenceSettings): Walls 
   if (!hasThinWalls(outline, thickest * PER_MM)) return buildLoops(outline, settings);
   const rules = { lineWidth, least: leastLineWidth(settings) };
   const pins = outline.filter((contour) => isPin(contour, lineWidth));
-  const dots = pins.map(dotOf).filter(({ points }) => points[0]!.width >= rules.least);
-  const shapes = outline.filter((contour) => !pins.includes(contour));
+  const blots = outline.filter((contour) => !pins.includes(contour) && isBlot(contour, rules));
+  const dots = [...pins.map(dotOf), ...blots.map(strokeOf)].filter(
+    ({ points }) => points[0]!.width >= rules.least,
+  );
+  const shapes = outline.filter((contour) => !pins.includes(contour) && !blots.includes(contour));
   const single = fillStrips(shapes, { ...rules, beside: 0 }, 1);
   const walls: WallLine[][] = [[...dots, ...single.middles]];
   let core = grow(single.rest, -(0.5 + LOOP_ROOM) * lineWidth);
@@ -70,9 +73,37 @@ function buildLoops(outline: Region, { lineWidth, wallCount }: ReferenceSettings
 
 /** A body, and no hole, that is hardly wider than a line in any direction. */
 function isPin(contour: Contour, lineWidth: number): boolean {
-  if (Clipper.area(contour) < 0) return false;
+  return Clipper.area(contour) >= 0 && reachOf(contour) < 1.5 * lineWidth * PER_MM;
+}
+
+/** A body of a few lines' width in which none finds room, though it is thick enough for one, such as the comma of a small text. */
+function isBlot(contour: Contour, rules: Omit<LineRules, 'beside'>): boolean {
+  const { lineWidth, least } = rules;
+  const reach = reachOf(contour);
+  if (reach > 3 * lineWidth * PER_MM || Clipper.area(contour) < reach * least * PER_MM)
+    return false;
+  const { middles, rest } = fillStrips([contour], { ...rules, beside: 0 }, 1);
+  return middles.length === 0 && grow(rest, -(0.5 + LOOP_ROOM) * lineWidth).length === 0;
+}
+
+function reachOf(contour: Contour): number {
   const { left, right, top, bottom } = Clipper.getBounds(contour);
-  return Math.max(right - left, bottom - top) < 1.5 * lineWidth * PER_MM;
+  return Math.max(right - left, bottom - top);
+}
+
+/** A line as long as the blot, with its area. */
+function strokeOf(blot: Contour): WallLine {
+  const { left, right, top, bottom } = Clipper.getBounds(blot);
+  const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+  const reach = reachOf(blot);
+  const width = Clipper.area(blot) / reach / PER_MM;
+  const isLevel = right - left === reach;
+  const points = [-reach / 2, reach / 2].map((along) => ({
+    x: isLevel ? x + along : x,
+    y: isLevel ? y : y + along,
+    width,
+  }));
+  return { points, isClosed: false };
 }
 
 /** A line as long as it is wide, with the area of the pin. */

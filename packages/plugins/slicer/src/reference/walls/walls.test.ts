@@ -95,6 +95,24 @@ test.for([0.027, 0.0004])(
   },
 );
 
+test('a comma is printed as long and as large as it is', async () => {
+  const comma = [
+    [0.46, 1.14],
+    [0, 1.14],
+    [0, 0.62],
+    [0.21, 0.62],
+    [0.1, 0],
+    [0.35, 0],
+    [0.46, 0.6],
+  ] as const;
+  const { toolpath } = await slice([prism(comma, [0, HEIGHT]), box([5, 0, 0], [10, 5, 0.2])]);
+  const lines = linesOf(toolpath).filter((line) => line.layer === 4 && isPrinted(line));
+  assert.lengthOf(lines, 1);
+  const [{ from, to }] = lines as [Line];
+  expect(Math.hypot(from[0]! - to[0]!, from[1]! - to[1]!)).closeTo(1.14, 0.01);
+  expect(printedVolume(lines) / 0.2).closeTo(0.4, 0.05);
+});
+
 test('small holes stay open', async () => {
   const { toolpath } = await slice([box([-5, -5, 0], [5, 5, 1]), inverted(cylinder(0.3, [0, 1]))]);
   const { area, missed } = layLines(
