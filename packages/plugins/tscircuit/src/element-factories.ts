@@ -4,6 +4,7 @@ import { withAllSupplyPins } from './connections.ts';
 import { readableLengths } from './lengths.ts';
 import { joinedKeyPins, pinsOf, potentiometerPins } from './pins.ts';
 import { readableQuantities } from './quantities.ts';
+import { readableRotation } from './rotations.ts';
 
 /** The library in which the compiler looks for a footprint that the circuit has imported from a file. */
 export const fileLibrary = 'file';
@@ -48,6 +49,7 @@ function adaptProperties(type: string, written: unknown): unknown {
     ...withAllSupplyPins(properties),
     ...(typeof footprint === 'string' && { footprint: withHolesFor(type, footprint) }),
     ...readableQuantities(properties),
+    ...readableRotation(properties),
     ...(footprint instanceof Uint8Array && { footprint: referenceToFile(footprint) }),
     // A number among them, or a text alone, would end the whole circuit.
     ...(portHints !== undefined && {

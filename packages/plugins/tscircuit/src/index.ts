@@ -13,7 +13,7 @@ const glb = 'model/gltf-binary';
 const tscircuitKernel = defineKernel({
   id: kernelId,
   extensions: ['circuit.tsx', 'circuit.jsx', 'tsx', 'jsx'],
-  version: `29+${packages.core.version}`,
+  version: `30+${packages.core.version}`,
   sourceIdentity: 'bundle',
   optionsSchema: kernelOptionsSchema,
   views: {

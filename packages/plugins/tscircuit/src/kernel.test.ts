@@ -971,6 +971,35 @@ test('tells the middle of a key whose legs are at one side, if its footprint tel
   expect(untold!.problems.join()).not.toContain('first leg');
 });
 
+test.each([
+  ['"90deg cw"', 270],
+  ['"1.5708rad"', 90],
+  ['"30deg"', 30],
+  ['{-90}', 270],
+])('a part that is turned by %s stands at %i°, as its holes do', async (rotation, degrees) => {
+  const { handle } = await evaluate(`() => (
+    <board width="30mm" height="30mm" routingDisabled>
+      <resistor name="R1" resistance="1k" footprint="0402" pcbRotation=${rotation} />
+      <hole shape="pill" width="4mm" height="2mm" pcbX={-10} pcbRotation=${rotation} />
+    </board>
+  )`);
+  const [part] = elementsOf(handle.circuitJson, 'pcb_component');
+  expect(part!['rotation']).toBeCloseTo(degrees);
+  const [hole] = elementsOf(handle.circuitJson, 'pcb_hole');
+  expect(hole!['ccw_rotation']).toBeCloseTo(degrees);
+});
+
+test('a long hole with round ends is turned by any angle', async () => {
+  const { handle } = await evaluate(`() => (
+    <board width="30mm" height="30mm" routingDisabled>
+      <hole shape="oval" width="4mm" height="2mm" pcbRotation={30} />
+    </board>
+  )`);
+  const [hole] = elementsOf(handle.circuitJson, 'pcb_hole');
+  expect(hole).toMatchObject({ hole_width: 4, hole_height: 2 });
+  expect(hole!['ccw_rotation']).toBeCloseTo(30);
+});
+
 test('holes with corners turn with their part', async () => {
   const { handle } = await evaluate(`() => (
     <board width="60mm" height="30mm" routingDisabled>

@@ -14,7 +14,7 @@ export interface HoleClass {
 
 const corrected = new WeakSet<HoleClass>();
 
-/** The compiler turns long holes with round ends only. Others stay as they were, across what they are made for. */
+/** The compiler turns long holes only if they are pills. Others stay as they were, across what they are made for. */
 export function turnHoles(holeClass: HoleClass): void {
   if (corrected.has(holeClass)) return;
   corrected.add(holeClass);
@@ -25,8 +25,11 @@ export function turnHoles(holeClass: HoleClass): void {
     const { shape, width, height } = properties;
     const { a, b } = this[transformMethod]();
     const isAcross = Math.abs(a) < 1e-6 * Math.abs(b);
-    if (!isAcross || (shape !== 'rect' && shape !== 'oval')) return place.call(this);
-    this[propertiesField] = { ...properties, width: height, height: width };
+    const isAslant = !isAcross && Math.abs(b) > 1e-6 * Math.abs(a);
+    if (isAslant && shape === 'oval') this[propertiesField] = { ...properties, shape: 'pill' };
+    else if (isAcross && (shape === 'rect' || shape === 'oval')) {
+      this[propertiesField] = { ...properties, width: height, height: width };
+    }
     try {
       place.call(this);
     } finally {
