@@ -1,11 +1,12 @@
 import { assertRootedPath, fileNameOf, joinRootedPath, parentPathOf } from '@zorlen/core';
-import { parameterEntryPath, parameterRecordsFolder } from '@zorlen/parameters';
+import { parameterRecordsFolder } from '@zorlen/parameters';
 import type { BatchEntry } from '@zorlen/types';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
 import { languageOf } from '../editor/languages.ts';
 import { isModelName } from '../model/model-names.ts';
 import { showForNow, showNotice } from '../notice/state.ts';
 import { isProgram } from '../program/names.ts';
+import { forgetParameters } from '../project/forget-parameters.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { FileRow } from '../workspace/files-state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -31,7 +32,7 @@ export function createEntry(workspace: Workspace, kind: 'file' | 'folder', folde
     if (isFile) {
       const data = new TextEncoder().encode(beginningOf(path));
       await apply(workspace, { op: 'write', path, data, create: true });
-      await forgetParameters(workspace, path);
+      await forgetParameters(await workspace.project.files, path);
     } else await apply(workspace, { op: 'mkdir', path });
     workspace.files.reveal(path);
     if (!isFile) return;
@@ -83,11 +84,12 @@ export function renameEntry(
   });
 }
 
-export function deleteEntry(workspace: Workspace, { kind, path, name }: FileRow): void {
+export function deleteEntry(workspace: Workspace, row: FileRow): void {
+  const { kind, path, name } = row;
   attempt(`“${name}” wasn’t deleted.`, async () => {
     const isAgreed = await askToConfirm({
       title: `Delete “${name}”?`,
-      ...(kind === 'folder' && { detail: await whatGoesWith(workspace, path) }),
+      detail: await whatGoesWith(workspace, row),
       action: 'Delete',
     });
     if (!isAgreed) return;
@@ -98,18 +100,26 @@ export function deleteEntry(workspace: Workspace, { kind, path, name }: FileRow)
   });
 }
 
-async function whatGoesWith({ project }: Workspace, folder: string): Promise<string> {
-  const all = 'All files in it are deleted too.';
-  return (await holdsRepository(await project.files, folder))
-    ? `${all} “Undo” can’t bring back the Git history that it has of its own.`
-    : all;
-}
-
-/** Values at the path of a new file are of one that somebody has deleted. */
-async function forgetParameters(workspace: Workspace, path: string): Promise<void> {
-  const record = parameterEntryPath(path);
-  const files = await workspace.project.files;
-  if (await files.exists(record)) await apply(workspace, { op: 'delete', path: record });
+/** What else is deleted, and what “Undo” can’t bring back of it. */
+async function whatGoesWith(
+  { history, project }: Workspace,
+  { kind, path }: FileRow,
+): Promise<string> {
+  const isFolder = kind === 'folder';
+  const files = await project.files;
+  const [isLeftOut, hasHistory] = await Promise.all([
+    history.isLeftOut(path),
+    isFolder && holdsRepository(files, path),
+  ]);
+  const told = [
+    isFolder && 'All files in it are deleted too.',
+    isLeftOut &&
+      (isFolder
+        ? '“Undo” can’t bring back those that stay out of the history.'
+        : 'It stays out of the history, so “Undo” can’t bring it back.'),
+    hasHistory && '“Undo” can’t bring back the Git history that it has of its own.',
+  ];
+  return told.filter(Boolean).join(' ');
 }
 
 async function moveParameters(workspace: Workspace, from: string, to: string): Promise<void> {

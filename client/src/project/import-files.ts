@@ -5,6 +5,7 @@ import { splitFileName } from '../file-name.ts';
 import { finishBeforeClosing } from '../leaving.ts';
 import { reasonOf } from '../reason-of.ts';
 import { Scope } from '../scope.ts';
+import { forgetParameters } from './forget-parameters.ts';
 import { Project } from './project.ts';
 
 const BATCH_FILES = 256; // copied with one request
@@ -54,6 +55,7 @@ async function importFile(
   const digests = await files.hashFiles([name]);
   const isThere = path !== name && digests[name] === receipt?.facts?.sha256;
   if (isThere) await files.unlink(path);
+  else await forgetParameters(files, path);
   return isThere ? name : path;
 }
 
@@ -63,6 +65,7 @@ async function importFolder(
   onProgress: OnProgress,
 ): Promise<string> {
   const target = await freeName((path) => files.exists(path), name);
+  await forgetParameters(files, target);
   const entries = await chosenFiles(files, { grant, folder: '', target });
   try {
     for (let start = 0; start < entries.length; start += BATCH_FILES) {

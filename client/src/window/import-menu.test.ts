@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
@@ -13,6 +13,9 @@ test('a folder is copied whole, also when the project or Qiv is closed meanwhile
   const parts = join(home, 'parts');
   for (const path of [folder, parts]) mkdirSync(path);
   for (let index = 0; index < FILES; index += 1) writeFileSync(join(parts, `${index}.txt`), 'a');
+  const valuesOfDeleted = join(folder, '.qiv/parameters/parts');
+  mkdirSync(valuesOfDeleted, { recursive: true });
+  writeFileSync(join(valuesOfDeleted, '0.txt.json'), '{}');
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
   const debug = await debugPage(join(home, 'data', 'browser', 'DevToolsActivePort'));
@@ -39,6 +42,7 @@ test('a folder is copied whole, also when the project or Qiv is closed meanwhile
   await app.press('[role=menu]', 'Close this project');
   await app.until(`${notice}.startsWith('“parts” is part of project now.')`);
   expect(readdirSync(join(folder, 'parts'))).toHaveLength(FILES);
+  expect(existsSync(valuesOfDeleted)).toBe(false);
 
   await app.click('#open-folder');
   await beginImport();
