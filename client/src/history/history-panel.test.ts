@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
@@ -107,6 +115,34 @@ test('what was written right before a deletion comes back with its file or folde
     await app.press('#history header', `Undo: ${basename(path)} (deleted)`);
     await expect.poll(() => existsSync(join(folder, path)), rarely).toBe(true);
     expect(readFileSync(join(folder, path), 'utf8')).toBe('last');
+  }
+});
+
+test('whoever deletes what stays out of the history is told that no undo brings it back', async () => {
+  const { app, folder } = await openProject();
+  mkdirSync(join(folder, 'dist'));
+  writeFileSync(join(folder, 'dist/part.scad'), 'cube(3);');
+  writeFileSync(join(folder, 'note.txt'), 'saved');
+  writeFileSync(join(folder, 'note.key'), 'password');
+  appendFileSync(join(folder, '.gitignore'), 'dist\n*.key\n');
+  await expect.poll(() => gitIn(folder)('ls-files'), rarely).toContain('note.txt');
+  for (const [entry, detail] of [
+    ['note.txt', ''],
+    ['note.key', 'It stays out of the history, so “Undo” can’t bring it back.'],
+    [
+      'dist',
+      'All files in it are deleted too. “Undo” can’t bring back those that stay out of the history.',
+    ],
+  ]) {
+    await app.until(`document.querySelector('#files [title="${entry}"]') !== null`);
+    await app.inPage(`document.querySelector('#files [title="${entry}"]')
+      .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`);
+    await app.press('[role=menu]', 'Delete …');
+    await app.until(`document.querySelector('dialog h2')?.textContent === 'Delete “${entry}”?'`);
+    const told = await app.inPage(`document.querySelector('dialog p')?.textContent ?? ''`);
+    expect(told).toBe(detail);
+    await app.press('dialog', 'Cancel');
+    await app.until(`document.querySelector('dialog') === null`);
   }
 });
 

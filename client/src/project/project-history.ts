@@ -119,7 +119,10 @@ export class ProjectHistory {
     await Promise.race([saved, after(KEEP_MILLISECONDS, undefined)]);
   }
 
-  /** Whether the person keeps the file out of the history, as with a key. What can't be found out in time may be one. */
+  /**
+   * Whether the person keeps the file, or some of a folder, out of the history, as with a key. What can't be found out in time
+   * may be one.
+   */
   isLeftOut(path: string): Promise<boolean> {
     // Without a history, no rule holds.
     const answer = this.ask({ type: 'isLeftOut', path }).catch(() => false);

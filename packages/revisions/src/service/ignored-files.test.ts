@@ -439,6 +439,28 @@ test('what the person types into files that stay out is in no revision, also bes
   expect(git('cat-file', '--batch-all-objects', '--batch')).not.toContain('password');
 });
 
+test('tells which files and folders no return can bring back whole', async () => {
+  const { ask, save, write } = await openWorkedProject(undefined, {
+    '.gitignore': 'dist\n*.key\n',
+    'dist/part.scad': 'cube(1);',
+    'parts/a.scad': 'cube(2);',
+    'keys/a.scad': 'cube(3);',
+    'keys/old/lid.key': 'password',
+  });
+  await save(); // from here on, the project's own rules leave out what systems leave
+  write('parts/.DS_Store', 'of the system');
+  for (const [path, isLeftOut] of [
+    ['dist', true],
+    ['dist/part.scad', true],
+    ['parts', false],
+    ['parts/a.scad', false],
+    ['parts/.DS_Store', true],
+    ['keys', true],
+  ] as const) {
+    expect(await ask({ type: 'isLeftOut', path }), path).toBe(isLeftOut);
+  }
+});
+
 test('saves go on after a branch was renamed, and where Git has cleaned up what was checked out', async () => {
   const project = await openWorkedProject(undefined, { 'a.scad': 'cube(1);' });
   const { git, write, save, folder } = project;

@@ -4,6 +4,7 @@ import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
+import { generatedIgnoreContent } from '../large-objects/generated-blocks.ts';
 import { placeOf } from '../saving/places.ts';
 import { shownCheckoutIdOf } from '../workflows/project-selection.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
@@ -34,7 +35,7 @@ export interface ShownCheckout {
     /** Says whether files stay in the history that rules name, or all that were asked about. */
     decide(stay: boolean, paths?: readonly string[]): Promise<SaveAnswer>;
   };
-  /** Whether the history leaves out what lies at the path in the project folder, as it does with ignored keys. */
+  /** Whether the history leaves out what lies at the path in the project folder or below it, as it does with ignored keys. */
   isLeftOut(path: string): Promise<boolean>;
   /** What an undo would take back. */
   lastChange(): Promise<RevisionRow | undefined>;
@@ -71,9 +72,17 @@ export function createShownCheckout(options: ShownCheckoutOptions): ShownCheckou
         return answer;
       },
     },
-    isLeftOut: async (path) =>
-      captures.isFiltered(liveCheckoutId, path) ||
-      (await port.ignoredPaths(undefined, [path])).paths.length > 0,
+    async isLeftOut(path) {
+      if (captures.isFiltered(liveCheckoutId, path)) return true;
+      const { paths } = await port.ignoredPaths(undefined, [path]);
+      const below = paths.filter(
+        (one) => one.startsWith(`${path}/`) && one.length > path.length + 1,
+      );
+      if (below.length === 0) return paths.length > 0;
+      // Nobody misses what systems leave in each folder that somebody looks at.
+      const rules = new Map([['.gitignore', Buffer.from(generatedIgnoreContent(undefined))]]);
+      return (await port.ignoredWith(rules, below)).length < below.length;
+    },
     lastChange: async () => lastChangeOf(options, await placeOf(port, idNow())),
     previewMerge: (branch) =>
       previewMerge(options, branch, selectRevisionStatus(project.state).headRevisionId),
