@@ -35,6 +35,16 @@ test('a turn closes once its commands have let go, and starts none after that', 
   expect(await executions.leases()).not.toMatchObject([{ paths: ['late'] }]);
 });
 
+test('a file that the person renames right before the turn ends stays the agent’s', async () => {
+  const { executions } = await openLease();
+  await executions.noteStep(key, ['lid.scad']);
+  void executions.noteMove('live', { from: 'lid.scad', to: 'cap.scad' });
+  void executions.noteMove('live', { from: 'cap.scad', to: 'top.scad' });
+  expect(await executions.close(key)).toBe('closed');
+  const [lease] = await executions.leases();
+  expect(lease!.paths).toEqual(['lid.scad', 'cap.scad', 'top.scad']);
+});
+
 test('refuses other attempts, runs of other hosts, and what it can’t read', async () => {
   const { executions, folder, leases, marks } = await openLease();
   const stale = { key: { ...key, attempt: 2 }, executionId: 'x' };

@@ -1,6 +1,6 @@
 // The commands of agents that may still write into a checkout. As long as one does, its turn isn't saved.
 
-import { createKeyedQueue, isAtOrBelow, messageOf } from '@zorlen/core';
+import { createKeyedQueue, createSerialQueue, isAtOrBelow, messageOf } from '@zorlen/core';
 import type { TurnKey } from '@zorlen/types';
 import type { LeaseRecord } from '../records/lease.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
@@ -44,6 +44,8 @@ export function createTurnExecutions(
   beginStep: (checkoutId: string) => Promise<EndStep>,
 ): TurnExecutions & NotedSteps {
   const sectionOf = createKeyedQueue();
+  /** One after the other, since a file may be renamed twice. */
+  const notingMoves = createSerialQueue();
   const closing = new Set<string>();
   const steps = new Map<string, EndStep>();
   /** What the leases have of their attempts' steps. */
@@ -61,8 +63,14 @@ export function createTurnExecutions(
     await end?.();
   };
 
+  /** The person may have renamed a file right before an agent ends, which is to be saved with it. */
+  const afterMoves: typeof sectionOf = async (runId, task) => {
+    await notingMoves(() => undefined);
+    return sectionOf(runId, task);
+  };
+
   const change = ({ key, executionId }: Execution, isHold: boolean): Promise<ExecutionAnswer> =>
-    sectionOf(key.runId, async () => {
+    afterMoves(key.runId, async () => {
       try {
         if (isHold && closing.has(attemptIdOf(key))) {
           return refused('REVISIONS_BUSY', 'This turn is closing; no command can start.');
@@ -109,20 +117,21 @@ export function createTurnExecutions(
     hold: (execution) => change(execution, true),
     release: (execution) => change(execution, false),
     noteStep,
-    async noteMove(checkoutId, { from, to }) {
-      for (const lease of await leases.readLeases().catch(() => [])) {
-        const own = lease.checkoutId === checkoutId ? (lease.paths ?? []) : [];
-        const moved = own.filter((path) => isAtOrBelow(path, from));
-        if (moved.length > 0)
-          await noteStep(
-            lease,
-            moved.map((path) => to + path.slice(from.length)),
-          );
-      }
-    },
+    noteMove: (checkoutId, { from, to }) =>
+      notingMoves(async () => {
+        for (const lease of await leases.readLeases().catch(() => [])) {
+          const own = lease.checkoutId === checkoutId ? (lease.paths ?? []) : [];
+          const moved = own.filter((path) => isAtOrBelow(path, from));
+          if (moved.length > 0)
+            await noteStep(
+              lease,
+              moved.map((path) => to + path.slice(from.length)),
+            );
+        }
+      }),
     // In the section of the run, so that a hold is either written before or refused.
     close: (key) =>
-      sectionOf(key.runId, async () => {
+      afterMoves(key.runId, async () => {
         try {
           if ((await leaseOf(key))?.executionIds?.length) return 'held';
           closing.add(attemptIdOf(key));
