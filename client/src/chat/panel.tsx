@@ -14,6 +14,7 @@ import { Setup } from './setup.tsx';
 import { snapshotOf } from './snapshot.ts';
 import { ChatState } from './state.ts';
 import { Todos } from './todos.tsx';
+import { UnsentFiles } from './unsent-files.ts';
 import { UnsentWords } from './unsent-words.ts';
 
 /** Runs go on without the panel, and what was typed is there when it opens again. */
@@ -27,7 +28,8 @@ function stateOf(workspace: Workspace): ChatState {
       return seen;
     };
     const unsent = new UnsentWords(project.root);
-    return new ChatState(new ProjectChats(project, scope), scope, look, unsent);
+    const files = new UnsentFiles(project.root);
+    return new ChatState(new ProjectChats(project, scope), scope, look, unsent, files);
   });
 }
 

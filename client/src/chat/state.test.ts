@@ -6,7 +6,21 @@ import type { GivenFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import type { ProjectChats } from './chats.ts';
 import { ChatState } from './state.ts';
+import { UnsentFiles } from './unsent-files.ts';
 import { UnsentWords } from './unsent-words.ts';
+
+const storedFiles = vi.hoisted(() => new Map<string, unknown>());
+
+vi.mock('../database.ts', () => {
+  const store = {
+    get: (key: string) => storedFiles.get(key),
+    put: (files: unknown, key: string) => void storedFiles.set(key, files),
+  };
+  return {
+    openDatabase: async () => ({ transaction: () => ({ objectStore: () => store }) }),
+    settled: async (result: unknown) => result,
+  };
+});
 
 test('what is typed stays until it is sent, also when the chats of the project are known only then', async () => {
   vi.stubGlobal('localStorage', { getItem: () => null }); // of the model that was chosen last
@@ -70,7 +84,7 @@ test('how far commands go is chosen for a chat that has begun, else for all new 
   expect(state.mode.value).toBe('ask');
 });
 
-test('words that weren’t sent are there after a restart, in their chat and with their branch', async () => {
+test('words and files that weren’t sent are there after a restart, in their chat and with their branch', async () => {
   const stored = new Map<string, string>();
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -78,6 +92,8 @@ test('words that weren’t sent are there after a restart, in their chat and wit
     removeItem: (key: string) => stored.delete(key),
   });
   vi.stubGlobal('crypto', { randomUUID: () => 'any' });
+  vi.stubGlobal('qivPage', {});
+  const photo = { id: 'photo', name: 'hook.jpg' } as GivenFile;
   let answer = Promise.withResolvers<string | undefined>();
   const placed = new Map<string, string | undefined>();
   let count = 0;
@@ -102,7 +118,8 @@ test('words that weren’t sent are there after a restart, in their chat and wit
       workOn: async (id: string, branch: string | undefined) => void placed.set(id, branch),
     };
     const unsent = new UnsentWords('/project');
-    const state = new ChatState(chats as unknown as ProjectChats, scope, undefined, unsent);
+    const files = new UnsentFiles('/project');
+    const state = new ChatState(chats as unknown as ProjectChats, scope, undefined, unsent, files);
     Object.assign(state, { answerer: signal({}) });
     const know = () => (all.value = ['latest', 'older'].map((id) => ({ id, title: id })));
     return { state, know };
@@ -112,18 +129,31 @@ test('words that weren’t sent are there after a restart, in their chat and wit
   first.know();
   first.state.show('older');
   first.state.draft.value = 'Make it thicker';
+  first.state.files.value = [photo];
   first.state.show('latest'); // only to read there
+  await vi.waitFor(() => expect(storedFiles.get('/project')).toEqual([photo]));
 
   const second = begin();
   second.state.draft.value = 'And round';
   second.know();
   expect(second.state.chat.value).toMatchObject({ id: 'older' });
   expect(second.state.draft.value).toBe('Make it thicker\n\nAnd round');
+  await vi.waitFor(() => expect(second.state.files.value).toEqual([photo]));
   const sending = second.state.send();
   expect(new UnsentWords('/project').read()?.text).toBe('Make it thicker\n\nAnd round'); // nobody has it yet
+  expect(storedFiles.get('/project')).toEqual([photo]);
   answer.resolve(undefined);
   await sending;
   expect(new UnsentWords('/project').read()).toBeUndefined();
+  await vi.waitFor(() => expect(storedFiles.get('/project')).toEqual([]));
+
+  second.state.show('older');
+  second.state.files.value = [photo]; // without a word
+  const next = begin();
+  next.know();
+  expect(next.state.chat.value).toMatchObject({ id: 'older' });
+  await vi.waitFor(() => expect(next.state.files.value).toEqual([photo]));
+  next.state.files.value = [];
 
   second.state.beginOn('lid', 'Decide');
   const third = begin();

@@ -1,4 +1,4 @@
-import { computed, signal } from '@preact/signals';
+import { batch, computed, signal } from '@preact/signals';
 import type { ProjectSnapshot } from '@zorlen/agent-host/contract';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
@@ -8,6 +8,7 @@ import type { ChatInfo, ProjectChats } from './chats.ts';
 import { Models } from './models.ts';
 import { OpenChats } from './open-chats.ts';
 import { OutsideAgents } from './outside-agents.ts';
+import type { UnsentFiles } from './unsent-files.ts';
 import type { UnsentWords } from './unsent-words.ts';
 
 const nobodyAnswers = 'This wasn’t sent, as nobody can answer yet. What is missing stands above.';
@@ -56,8 +57,9 @@ export class ChatState {
   readonly #numbers = new WeakMap<GivenFile, number>();
   #sentWishes = 0;
   readonly #unsent: UnsentWords | undefined;
+  readonly #unsentFiles: UnsentFiles | undefined;
   /** What was sent, by the ids of its chats, until the agent has it. A full disk can keep it waiting. */
-  readonly #sending = new Map<string, readonly string[]>();
+  readonly #sending = new Map<string, readonly Wish[]>();
   /** The choice of a branch, which has to be over before the agent begins. */
   #placing: Promise<void> | undefined;
   #wantedBranch: string | undefined;
@@ -70,16 +72,19 @@ export class ChatState {
     scope: Scope,
     look = async (): Promise<ProjectSnapshot> => ({}),
     unsent?: UnsentWords,
+    unsentFiles?: UnsentFiles,
   ) {
     this.chats = chats;
     this.#look = look;
     this.#unsent = unsent;
+    this.#unsentFiles = unsentFiles;
     this.open = new OpenChats(chats, scope);
     const forget = chats.all.subscribe((all) => {
       if (all && !this.chat.value) this.#showFirst(all);
     });
     scope.own(forget);
     scope.own(this.draft.subscribe(() => this.#keepUnsent()));
+    scope.own(this.files.subscribe(() => this.#keepUnsent()));
     const welcome = this.answerer.subscribe((answerer) => {
       if (answerer && this.problem.peek() === nobodyAnswers) this.problem.value = undefined;
     });
@@ -98,6 +103,14 @@ export class ChatState {
       this.draft.value = joined(unsent.text, this.draft.value);
     }
     this.#keepUnsent();
+    void this.#bringFilesBack(this.chat.value!);
+  }
+
+  async #bringFilesBack(chat: Chat): Promise<void> {
+    const files = (await this.#unsentFiles?.read()) ?? [];
+    if (this.chat.value === chat) this.files.value = [...files, ...this.files.value];
+    else this.#files.set(chat.id, [...files, ...(this.#files.get(chat.id) ?? [])]);
+    this.#keepUnsent(chat);
   }
 
   /** Begins a chat about a branch, with words that the person can send. */
@@ -127,11 +140,17 @@ export class ChatState {
     const kept = this.#unsent.read();
     if (!isShown && kept?.chatId !== chat.id) return; // the person has gone on elsewhere
     const draft = isShown ? this.draft.value : this.#drafts.get(chat.id);
+    const waiting = isShown ? this.files.value : (this.#files.get(chat.id) ?? []);
+    const sending = this.#sending.get(chat.id) ?? [];
+    const files = [...sending.flatMap((wish) => wish.files), ...waiting];
     this.#unsent.keep({
       chatId: chat.id,
-      text: joined(...(this.#sending.get(chat.id) ?? []), draft),
+      text: joined(...sending.map(({ text }) => text), draft),
       branch: isShown ? this.#wantedBranch : kept?.branch,
+      hasFiles: files.length > 0,
     });
+    const { chatId = chat.id } = this.#unsent.read() ?? {};
+    if (chatId === chat.id) void this.#unsentFiles?.keep(files);
   }
 
   /** Shows a chat, or a new one if there is no id. */
@@ -148,8 +167,11 @@ export class ChatState {
     this.agents.turnTo(this.chat.value.id);
     // What was typed before the chats were known belongs to the first one that is shown.
     if (before) {
-      this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
-      this.files.value = this.#files.get(this.chat.value.id) ?? [];
+      const { id: shown } = this.chat.value;
+      batch(() => {
+        this.draft.value = this.#drafts.get(shown) ?? '';
+        this.files.value = this.#files.get(shown) ?? [];
+      });
     }
     this.problem.value = undefined;
     this.branch.value = undefined;
@@ -192,11 +214,13 @@ export class ChatState {
     }
     const isFirst = chat.run.value.name === 'none';
     if (chat.run.value.name !== 'working') this.agents.keepFor(chat.id);
-    this.#sending.set(chat.id, [...(this.#sending.get(chat.id) ?? []), text]);
-    const wish = { number: (this.#sentWishes += 1), text };
+    const wish = { number: (this.#sentWishes += 1), text, files };
+    this.#sending.set(chat.id, [...(this.#sending.get(chat.id) ?? []), wish]);
     for (const file of files) this.#numbers.set(file, wish.number);
-    this.draft.value = ''; // at once, so that the next words can be typed
-    this.files.value = [];
+    batch(() => {
+      this.draft.value = ''; // at once, so that the next words can be typed
+      this.files.value = [];
+    });
     this.problem.value = undefined;
     this.isSending.value = chat.run.value.name !== 'working';
     const problem = await Promise.resolve(this.#placing)
@@ -204,8 +228,9 @@ export class ChatState {
       .then((seen) => chat.say(text, answerer, files, seen))
       .catch(reasonOf);
     this.isSending.value = false;
-    this.#sending.set(chat.id, withoutFirst(this.#sending.get(chat.id)!, text));
-    if (problem) this.#giveBack(chat, wish, files, problem);
+    const others = this.#sending.get(chat.id)!.filter((one) => one !== wish);
+    this.#sending.set(chat.id, others);
+    if (problem) this.#giveBack(chat, wish, problem);
     this.#keepUnsent(chat);
     if (!problem && isFirst) {
       // Neither keeps the agent from working when it fails.
@@ -299,7 +324,7 @@ export class ChatState {
   }
 
   /** Words and files that nobody got can be sent again, in their order. Some come back sooner than those before them. */
-  #giveBack(chat: Chat, wish: Wish, files: readonly GivenFile[], problem: string): void {
+  #giveBack(chat: Chat, wish: Wish, problem: string): void {
     const isShown = this.chat.value === chat;
     const draft = (isShown ? this.draft.value : this.#drafts.get(chat.id)) ?? '';
     const { wishes, others } = splitDraft(draft, this.#givenBack.get(chat.id) ?? []);
@@ -308,14 +333,16 @@ export class ChatState {
     const words = joined(...inOrder.map(({ text }) => text), others);
     const waiting = (isShown ? this.files.value : this.#files.get(chat.id)) ?? [];
     const numberOf = (file: GivenFile) => this.#numbers.get(file) ?? Number.MAX_SAFE_INTEGER;
-    const allFiles = [...waiting, ...files].toSorted((a, b) => numberOf(a) - numberOf(b));
+    const allFiles = [...waiting, ...wish.files].toSorted((a, b) => numberOf(a) - numberOf(b));
     if (!isShown) {
       this.#drafts.set(chat.id, words);
       this.#files.set(chat.id, allFiles);
       return;
     }
-    this.draft.value = words;
-    this.files.value = allFiles;
+    batch(() => {
+      this.draft.value = words;
+      this.files.value = allFiles;
+    });
     this.problem.value = problem;
   }
 }
@@ -324,6 +351,7 @@ export class ChatState {
 interface Wish {
   readonly number: number;
   readonly text: string;
+  readonly files: readonly GivenFile[];
 }
 
 /** Parts a draft behind the wishes that came back, unless the person has changed them since. */
@@ -336,8 +364,4 @@ function splitDraft(draft: string, wishes: readonly Wish[]) {
 
 function joined(...texts: readonly (string | undefined)[]): string {
   return texts.filter(Boolean).join('\n\n');
-}
-
-function withoutFirst(texts: readonly string[], text: string): readonly string[] {
-  return texts.toSpliced(texts.indexOf(text), 1);
 }

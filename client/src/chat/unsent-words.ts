@@ -5,6 +5,8 @@ export interface Unsent {
   readonly text: string;
   /** The branch on which the agent is to work, for a chat that is still to begin. */
   readonly branch?: string | undefined;
+  /** Whether there are files with these words, or in place of them. */
+  readonly hasFiles?: boolean;
 }
 
 const MAX_CHARACTERS = 100_000; // the browser keeps some millions in all, and others need them
@@ -32,7 +34,8 @@ export class UnsentWords {
   /** A chat without words leaves those of another one alone. */
   keep(unsent: Unsent): void {
     const { length } = unsent.text;
-    if (length === 0 || length > MAX_CHARACTERS) return this.forget(unsent.chatId);
+    if ((length === 0 && !unsent.hasFiles) || length > MAX_CHARACTERS)
+      return this.forget(unsent.chatId);
     try {
       localStorage.setItem(this.#key, JSON.stringify(unsent));
     } catch {
