@@ -26,10 +26,10 @@ import { brepFormatOf, type BrepFormat } from './formats.ts';
 import { kernelId } from './identity.ts';
 import type { BrepLoaderOptions } from './importing/brep-loader.ts';
 import { describeEmptyFile } from './importing/empty-files.ts';
-import type { ReadShapes } from './importing/format-reader.ts';
+import { areAlike, type ReadShapes } from './importing/format-reader.ts';
 import type { ImportData, ImportedModel } from './importing/import-thread.ts';
 import { readerUrlOf } from './importing/reader-url.ts';
-import type { StepExportData, WrittenStep } from './importing/step-thread.ts';
+import type { StepExportData } from './importing/step-thread.ts';
 import { meshSettingsOf } from './mesh-settings.ts';
 
 export { exportModel as export };
@@ -137,19 +137,15 @@ async function exportSolids(
   if (!handle.shapes) {
     await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
   }
-  const { bytes, lacksColors } = await runThreadTask(
-    new URL('importing/step-thread.ts', import.meta.url),
-    {
-      workerData: {
-        shapes: handle.shapes!,
-        compiled: await context.compileReader('step'),
-      } satisfies StepExportData,
-      signal,
-      hear: (written) => written as WrittenStep,
-    },
-  );
+  const shapes = handle.shapes!;
+  const compiled = await context.compileReader('step');
+  const bytes = await runThreadTask(new URL('importing/step-thread.ts', import.meta.url), {
+    workerData: { shapes, compiled } satisfies StepExportData,
+    signal,
+    hear: (written) => written as Uint8Array,
+  });
   const files = [createExportFile('step', 'model.step', bytes)];
-  if (!lacksColors) return { files };
+  if (shapes.looks.every(({ faces = [] }) => areAlike(faces))) return { files };
   const message = 'The STEP file lacks the colours of single faces.';
   const issue = { ...createIssue(message, 'warning'), code: 'REPRESENTATION_UNSUPPORTED' } as const;
   return { files, issues: [issue] };

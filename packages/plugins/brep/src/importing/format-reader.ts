@@ -38,6 +38,9 @@ export interface PartLook {
   readonly faces?: readonly (Color | undefined)[];
 }
 
+export const areAlike = (colors: readonly (Color | undefined)[]): boolean =>
+  colors.every((color) => String(color) === String(colors[0]));
+
 export function withLooks(model: ReadModel, looks: readonly PartLook[]): ReadModel {
   return { ...model, meshes: model.meshes.map((mesh, index) => dress(mesh, looks[index])) };
 }

@@ -7,8 +7,7 @@ import {
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
 import type { BodyLook } from '@zorlen/opencascade/step-text';
-import type { PartLook } from './format-reader.ts';
-import type { Color } from './load-occt-backend.ts';
+import { areAlike, type PartLook } from './format-reader.ts';
 import { linearColorOf, nameOf, opacityOf, readLooks, type ToldLooks } from './step-looks.ts';
 
 /** The shapes of a STEP file, which the caller owns, and how its parts look. Nothing if the file is damaged, or has none. */
@@ -90,6 +89,3 @@ function dressParts(
     return areAlike(own) ? { name, color: own[0], opacity } : { name, opacity, faces: own };
   });
 }
-
-export const areAlike = (colors: readonly (Color | undefined)[]): boolean =>
-  colors.every((color) => String(color) === String(colors[0]));

@@ -11,17 +11,11 @@ import {
 import type { ReadShapes } from './format-reader.ts';
 import type { Color } from './load-occt-backend.ts';
 import { startOpenCascade } from './start-opencascade.ts';
-import { areAlike, listParts } from './step-parts.ts';
+import { listParts } from './step-parts.ts';
 
 export interface StepExportData {
   readonly shapes: ReadShapes;
   readonly compiled: WebAssembly.Module;
-}
-
-export interface WrittenStep {
-  readonly bytes: Uint8Array;
-  /** Whether faces of one part have colours of their own, which the file lacks. */
-  readonly lacksColors: boolean;
 }
 
 const { shapes, compiled } = workerData as StepExportData;
@@ -30,9 +24,7 @@ const oc = await startOpenCascade(compiled);
 const text = new TextDecoder().decode(shapes.brep);
 const lines = joinLines(shapes.lines ? new TextDecoder().decode(shapes.lines) : text);
 const named = write(nameRoundSurfaces(text));
-const bytes = isWhole(named) ? named : write(text);
-const lacksColors = looks.some(({ faces = [] }) => !areAlike(faces));
-parentPort!.postMessage({ bytes, lacksColors } satisfies WrittenStep, []);
+parentPort!.postMessage(isWhole(named) ? named : write(text), []);
 
 function write(brep: string): Uint8Array {
   const usedNames: UsedNames = new Map();
