@@ -37,16 +37,15 @@ export function edgesThrough(shape: LineSegments, place: Vector3): Outline[] {
   const { ends } = edges;
   const { x, y, z } = place.clone().applyMatrix4(shape.matrixWorld.clone().invert());
   const reach = SAME_PLACE / scaleOf(shape);
-  const lines = new Map<EdgeGroup, number>();
+  const there = new Set<EdgeGroup>();
   for (let at = 0; at < ends.length; at += 3) {
     const isThere =
       Math.abs(ends[at]! - x) < reach &&
       Math.abs(ends[at + 1]! - y) < reach &&
       Math.abs(ends[at + 2]! - z) < reach;
-    const line = Math.floor(at / SCALARS_PER_LINE);
-    if (isThere) lines.set(groupAt(edges, line), line);
+    if (isThere) there.add(groupAt(edges, Math.floor(at / SCALARS_PER_LINE)));
   }
-  return Array.from(lines.values(), (line) => edgeAt(shape, line));
+  return Array.from(there, (group) => outlineOf(shape, group));
 }
 
 export function isNear(one: Vector3, other: Vector3): boolean {
