@@ -278,17 +278,18 @@ test('an answer that is lost on the line pauses the run, and it can go on', asyn
   assert.equal(grbl.machine.x, zero.x + 3);
 });
 
-test.for(['( M6 T1 )\nG0X1\n( M6 T2 )\nG0X2', 'G53G0Z-5\r\nM0 ;T1\r\nG0X1\r\nM0 ;T2\r\nG0X2\r\n'])(
-  'a bit change that is told to people alone pauses the job, too: %j',
-  async (program) => {
-    const shop = await openReadyWorkshop();
-    await shop.load(program);
-    await shop.until(({ state }) => state.status === 'held');
-    await shop.use(play);
-    const { run } = await shop.untilRun('paused');
-    assert.deepEqual(run?.paused, { by: 'program', reason: 'Tool change: fit bit T2' });
-  },
-);
+test.for([
+  '( M6 T1 )\nG0X1\n( M6 T2 )\nG0X2',
+  'G53G0Z-5\r\nM0 ;T1\r\nG0X1\r\nM0 ;T2\r\nG0X2\r\n',
+  'G0X1\nM00 (T2)\nG0X2',
+])('a bit change that is told to people alone pauses the job, too: %j', async (program) => {
+  const shop = await openReadyWorkshop();
+  await shop.load(program);
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  const { run } = await shop.untilRun('paused');
+  assert.deepEqual(run?.paused, { by: 'program', reason: 'Tool change: fit bit T2' });
+});
 
 test('the router and the coolant wait for Play, and never start after a cancel', async () => {
   const shop = await openReadyWorkshop();

@@ -77,8 +77,8 @@ export const submissionOf = (values: JsonValue): GrblSubmission => ({
   ...(values as Partial<GrblSubmission>),
 });
 
-/** Grbl itself knows no bit changes, so programs for it tell them to people: FreeCAD as "( M6 T2 )", others as "M0 ;T2". */
-const changeForPeople = /\( M6 (T\d+) \)|^M0 ;(T\d+)$/gm;
+/** Grbl itself knows no bit changes, so programs for it tell them to people: FreeCAD as "( M6 T2 )", others as "M0 ;T2" or "M00 (T2)". */
+const changeForPeople = /\( M6 (T\d+) \)|^M00?[ \t]*[;(][ \t]*(T\d+)[ \t]*\)?$/gm;
 
 export async function readProgram(
   { options }: GrblController,
