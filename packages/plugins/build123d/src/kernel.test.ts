@@ -307,13 +307,25 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
       'from multiprocessing import Pool\nPool(2)',
       { message: expect.stringContaining('Models run in one process.') },
     ],
+    ...['Box(1, 1, 1) + knob', 'knob - Box(1, 1, 1)', 'split(knob)'].map(
+      (made) =>
+        [
+          `from build123d import *\nknob = import_stl("knob.stl")\nresult = ${made}`,
+          { message: expect.stringContaining('Mesher().read'), location: { startLineNumber: 3 } },
+        ] as const,
+    ),
     ['width = input()', { message: expect.stringContaining('a parameter of main()') }],
   ] as const;
 
   test('that is wrong tells where', async () => {
     const files = faults.map(([source], index) => [`${index}.py`, source] as const);
     const compiled = 'crystal/core.cpython-30-x86_64-linux-gnu.so';
-    await open({ ...Object.fromEntries(files), 'crystal/__init__.py': '', [compiled]: '' });
+    await open({
+      ...Object.fromEntries(files),
+      'crystal/__init__.py': '',
+      [compiled]: '',
+      'knob.stl': knob,
+    });
     for (const [index, [source, issue]] of faults.entries()) {
       const entry = `${index}.py`;
       const described = await kernel.describe(entry);

@@ -19,12 +19,16 @@ import ocp_vscode as viewer
 from build123d_faults import is_broken
 from build123d_mechanisms import read_mechanism
 from build123d_texts import turn_texts
+from OCP.BRep import BRep_Tool
+from OCP.BRepAlgoAPI import BRepAlgoAPI_BooleanOperation, BRepAlgoAPI_BuilderAlgo, BRepAlgoAPI_Splitter
 from OCP.BRepTools import BRepTools
 from OCP.IGESControl import IGESControl_Reader
 from OCP.RWStl import RWStl
 from OCP.STEPCAFControl import STEPCAFControl_Reader
 from OCP.STEPControl import STEPControl_Reader
 from OCP.StlAPI import StlAPI
+from OCP.TopAbs import TopAbs_FACE
+from OCP.TopoDS import TopoDS
 from qiv_analysis import analyze
 from qiv_arrays import write_arrays
 from qiv_project import Project
@@ -158,8 +162,28 @@ def _announcing(read, fails=False):
     return announce_and_read
 
 
+def _refuse_pictures():
+    """Joined or cut with a face that has triangles alone, OpenCascade gives nothing, or ends the whole process."""
+    BRepAlgoAPI_BuilderAlgo.SetArguments = _taking_surfaces(BRepAlgoAPI_BuilderAlgo.SetArguments)
+    for operation in (BRepAlgoAPI_BooleanOperation, BRepAlgoAPI_Splitter):
+        operation.SetTools = _taking_surfaces(operation.SetTools)
+
+
+def _taking_surfaces(take):
+    def check_and_take(operation, given):
+        if any(each.ShapeType() == TopAbs_FACE and not BRep_Tool.IsGeometric_s(TopoDS.Face(each)) for each in given):
+            raise ValueError(
+                "What import_stl gives can only be looked at. "
+                'To join or cut it, make a solid of it: [part] = Mesher().read("part.stl")'
+            )
+        return take(operation, given)
+
+    return check_and_take
+
+
 def main():
     _announce_reads()
+    _refuse_pictures()
     turn_texts()
     options = argparse.ArgumentParser()
     options.add_argument("--workspace", required=True)
