@@ -44,6 +44,7 @@ export { nameRoundSurfaces } from './iges/round-surfaces.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { IndexedShapeMap, OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';
+export { makeCompound } from './make-compound.ts';
 export { placementMatrix } from './placement-matrix.ts';
 export { countOpenEdges } from './open-edges.ts';
 export { readStl } from './read-stl.ts';

@@ -5,6 +5,7 @@ import type {
 } from 'replicad-opencascadejs';
 import { exploreShapes } from '../explore-shapes.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
+import { makeCompound } from '../make-compound.ts';
 import { analyzerOf } from '../shape-issues.ts';
 import { findDoubtfulEdges, isContradictory, type BooleanKind } from './contradictions.ts';
 import { measureArea, measureAreaClosely } from './measures.ts';
@@ -246,12 +247,8 @@ function roundAreaOf(
 
 /** Solids side by side, which stay what they are. */
 export function putTogether(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]): BooleanStep {
-  using builder = new oc.TopoDS_Builder();
-  const compound = new oc.TopoDS_Compound();
-  builder.MakeCompound(compound);
-  for (const shape of shapes) {
-    for (const solid of exploreShapes(oc, shape, 'TopAbs_SOLID')) builder.Add(compound, solid);
-  }
+  const solids = shapes.values().flatMap((shape) => exploreShapes(oc, shape, 'TopAbs_SOLID'));
+  const compound = makeCompound(oc, solids);
   return {
     shape: compound,
     isCertain: true,

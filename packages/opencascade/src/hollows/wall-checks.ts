@@ -11,6 +11,7 @@ import {
 import { takeShapes } from '../booleans/steps.ts';
 import { roughBoundsOf } from '../exact-bounds.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
+import { makeCompound } from '../make-compound.ts';
 import { extractShapeFaces } from '../shape-faces.ts';
 import { analyzerOf } from '../shape-issues.ts';
 import { edgesBetween, flatNormalOf, placesOn } from './face-places.ts';
@@ -74,7 +75,7 @@ export function hasEachWall(oc: OpenCascadeInstance, wall: Wall, result: TopoDS_
   const [whole, rest] = [solid, result].map((shape) => measureVolume(oc, shape).size);
   if (rest! > whole! * (1 - 1e-9)) return false; // what doesn't fit is mostly given back as the whole solid
   const [before, after] = [boxSolidsOf(oc, solid), boxSolidsOf(oc, result)];
-  const [skin, mouths] = [walled, openings].map((faces) => compoundOf(oc, faces));
+  const [skin, mouths] = [walled, openings].map((faces) => makeCompound(oc, faces));
   return placesToAsk(oc, wall).every((place) => {
     const inWall = countAround(oc, after, place);
     if (inWall === undefined || countAround(oc, before, place) !== 1) return true;
@@ -117,14 +118,6 @@ const along = (place: Point, direction: Point, distance: number): Point => [
   place[1] + distance * direction[1],
   place[2] + distance * direction[2],
 ];
-
-function compoundOf(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]): TopoDS_Shape {
-  using builder = new oc.TopoDS_Builder();
-  const compound = new oc.TopoDS_Compound();
-  builder.MakeCompound(compound);
-  for (const shape of shapes) builder.Add(compound, shape);
-  return compound;
-}
 
 /** A sequence that spreads evenly between 0 and 1, for each prime number in another way. */
 function shareOf(index: number, prime: number): number {

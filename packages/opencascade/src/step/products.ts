@@ -4,6 +4,7 @@ import type { TopLoc_Location, TopoDS_Shape } from 'replicad-opencascadejs';
 import { listDistinctFaces } from '../distinct-faces.ts';
 import type { OpenCascadeInstance } from '../instance.ts';
 import { readLocationMatrix } from '../location-matrix.ts';
+import { makeCompound } from '../make-compound.ts';
 import { withPlainRings } from './plain-rings.ts';
 import { withSeamlessBalls } from './seamless-balls.ts';
 import { splitPipes, type SplitPipes } from './split-pipes.ts';
@@ -78,12 +79,7 @@ function followFaces(
 function wrapSimpleShape(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape {
   const { TopAbs_FACE, TopAbs_VERTEX } = oc.TopAbs_ShapeEnum;
   const type = shape.ShapeType();
-  if (type !== TopAbs_FACE && type !== TopAbs_VERTEX) return shape;
-  const builder = new oc.TopoDS_Builder();
-  const compound = new oc.TopoDS_Compound();
-  builder.MakeCompound(compound);
-  builder.Add(compound, shape);
-  return compound;
+  return type === TopAbs_FACE || type === TopAbs_VERTEX ? makeCompound(oc, [shape]) : shape;
 }
 
 interface PlacedSolid extends Pick<StepProduct, 'shape' | 'interfaces'> {

@@ -1,5 +1,6 @@
 import {
   exploreShapes,
+  makeCompound,
   readStep,
   remakeSeams,
   type OpenCascadeInstance,
@@ -27,12 +28,7 @@ export function readStepParts(
 export function listParts(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape[] {
   const own = (part: TopoDS_Shape) => part.Oriented(part.Orientation());
   const hasFaces = (part: TopoDS_Shape) => exploreShapes(oc, part, 'TopAbs_FACE').some(() => true);
-  const rest = new oc.TopoDS_Compound();
-  using builder = new oc.TopoDS_Builder();
-  builder.MakeCompound(rest);
-  for (const face of exploreShapes(oc, shape, 'TopAbs_FACE', 'TopAbs_SHELL')) {
-    builder.Add(rest, face);
-  }
+  const rest = makeCompound(oc, exploreShapes(oc, shape, 'TopAbs_FACE', 'TopAbs_SHELL'));
   return [
     ...exploreShapes(oc, shape, 'TopAbs_SOLID').filter(hasFaces).map(own),
     ...exploreShapes(oc, shape, 'TopAbs_SHELL', 'TopAbs_SOLID').filter(hasFaces).map(own),

@@ -3,6 +3,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { formatShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import {
   exploreShapes,
+  makeCompound,
   nameRoundSurfaces,
   writeStep,
   type StepSolid,
@@ -58,15 +59,12 @@ function isWhole(step: Uint8Array): boolean {
 /** What belongs to no face is seen in no picture, but in other programs. */
 function joinLines(brep: string): TopoDS_Shape | undefined {
   const whole = oc.BRepToolsWrapper.Read(brep);
-  const joined = new oc.TopoDS_Compound();
-  const builder = new oc.TopoDS_Builder();
-  builder.MakeCompound(joined);
-  for (const [kind, owner] of [
+  const kinds = [
     ['TopAbs_WIRE', 'TopAbs_FACE'],
     ['TopAbs_EDGE', 'TopAbs_WIRE'],
     ['TopAbs_VERTEX', 'TopAbs_EDGE'],
-  ] as const) {
-    for (const part of exploreShapes(oc, whole, kind, owner)) builder.Add(joined, part);
-  }
+  ] as const;
+  const parts = kinds.values().flatMap(([kind, owner]) => exploreShapes(oc, whole, kind, owner));
+  const joined = makeCompound(oc, parts);
   return joined.NbChildren() > 0 ? joined : undefined;
 }
