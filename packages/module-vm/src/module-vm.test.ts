@@ -426,6 +426,16 @@ import 'not installed';`,
   expect(missing.issues[0]).not.toHaveProperty('location');
 });
 
+test.each([
+  ['let a = round(1 / 2.size(1), 3);', /^A number can't go on with "s"\./, 21],
+  ['let a = "€" + 3mm;', /^A number can't go on with "m"\./, 16],
+  [String.raw`let a = "\x3Z";`, /^Syntax error "Z"$/, 13],
+])('a letter behind a number is a fault of its own: %s', async (source, message, startColumn) => {
+  const { issues } = await (await vmOf({ 'a.js': source })).bundle({ entryPath: 'a.js' }, signal);
+  const location = { startLineNumber: 1, startColumn };
+  expect(issues).toMatchObject([{ message: expect.stringMatching(message), location }]);
+});
+
 test("what is suspicious in the person's own files is a warning", async () => {
   const { issues } = await run({
     'main.js': `export const a = typeof b === 'null';\nimport * as lid from './lid.js?second'; lid.c;`,

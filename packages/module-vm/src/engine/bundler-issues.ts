@@ -37,10 +37,20 @@ function issuesFromMessages(messages: readonly Message[], severity: Severity): K
     return !places.has(place) && places.add(place);
   });
   return different.map(({ text, location, detail }) => ({
-    ...bundlerIssue(severity, nameAsWritten(text)),
+    ...bundlerIssue(severity, faultBehindNumber(text, location) ?? nameAsWritten(text)),
     ...(location && !isInRunner(location) && { location: toErrorLocation(location) }),
     ...(detail && { details: detail as JsonObject }),
   }));
+}
+
+/** The engine says only 'Syntax error "t"' of "(size / 2.translate(1, 0)", where a bracket is missing. */
+function faultBehindNumber(text: string, location: Location | null): string | undefined {
+  const [, letter] = /^Syntax error "([\p{L}_$])"$/u.exec(text) ?? [];
+  if (letter === undefined || !location) return undefined;
+  const before = new TextEncoder().encode(location.lineText).subarray(0, location.column);
+  return /(?<![\w$])\.?\d[\w.]*$/.test(new TextDecoder().decode(before))
+    ? `A number can't go on with "${letter}". There may be a bracket or a comma missing, or a unit too much.`
+    : undefined;
 }
 
 function nameAsWritten(text: string): string {
