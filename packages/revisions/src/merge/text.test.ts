@@ -72,6 +72,58 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
     'ours',
   ],
   [
+    'values around a comment that was changed, too',
+    ['w=1; //mm h=2; // d=3; ', 'w=4; //mm h=2; // d=3; ', 'w=5; //cm h=6; d=7; '],
+    'w=4; //cm h=6; d=7; ',
+    'ours',
+  ],
+  [
+    'values around one that was taken out',
+    ['w=1; h=2; d=3; ', 'w=4; h=2; d=3; ', 'w=5; d=8; '],
+    'w=4; d=8; ',
+    'ours',
+  ],
+  [
+    'values around one that was taken out and changed',
+    ['w=1; h=2; d=3; ', 'w=1; h=4; d=3; ', 'w=5; d=8; '],
+    'w=5; h=4; d=8; ',
+    'ours',
+  ],
+  [
+    'a value that was taken out and is used',
+    ['w=1; h=2; d=3; ', 'w=h*2; h=2; d=3; ', 'w=5; d=8; '],
+    'w=h*2; h=2; d=3; ',
+    'ours',
+  ],
+  [
+    'a value that was taken out and is used where both are',
+    [
+      'w=1; h=2; up(w) ball(h) cut(w)',
+      'w=4; h=2; up(w) ball(h) cut(3)',
+      'w=5; up(w) ball(9) cut(5)',
+    ],
+    'w=4; h=2; up(w) ball(h) cut(3)',
+    'ours',
+  ],
+  [
+    'a value that has another name now',
+    ['w=1; h=2; d=3; ', 'w=4; h=2; d=3; ', 'w=5; height=2; d=8; '],
+    'w=4; h=2; d=3; ',
+    'ours',
+  ],
+  [
+    'a value that was commented out',
+    ['w=1; h=2; d=3; ', 'w=4; h=2; d=3; ', 'w=5; //h=2; d=8; '],
+    'w=4; h=2; d=3; ',
+    'ours',
+  ],
+  [
+    'a list whose last value was taken out',
+    ['"w":1, "d":2, "h":3 ', '"w":1, "d":4, "h":3 ', '"w":5, "d":6 '],
+    '"w":1, "d":4, "h":3 ',
+    'ours',
+  ],
+  [
     'code below a value',
     ['w=1; cube(w) ', 'w=4; cube(w) ', 'w=5; up(9) ball(w) '],
     'w=4; cube(w) ',

@@ -1,5 +1,12 @@
 import { seemsBinary } from '@zorlen/filesystem/client';
-import { applyHunks, changesBeside, diffHunks, splitLines, type LineHunk } from './lines.ts';
+import {
+  applyHunks,
+  changesBeside,
+  diffHunks,
+  hunksOverlap,
+  splitLines,
+  type LineHunk,
+} from './lines.ts';
 
 /** The side whose change counts where both sides changed the same. Without one, that is a conflict. */
 export type Preference = 'ours' | 'theirs';
@@ -53,7 +60,7 @@ export function mergeText(texts: TextSides, prefer?: Preference): TextMerge {
 
 /**
  * Sizes mostly stand line below line, and whoever decides about one hasn't decided about the next. So the lines of a block
- * in which only values differ become changes of their own. A new line goes with the one above it.
+ * in which only values differ become changes of their own, also where some are gone. A new line goes with the one above it.
  */
 function lineByLine(
   base: readonly string[],
@@ -63,22 +70,67 @@ function lineByLine(
   const keptText = kept.flatMap(({ replacement }) => replacement).join('');
   return others.flatMap((hunk) => {
     const { start, end, replacement } = hunk;
-    const before = base.slice(start, end).map(nameOfValue);
-    const after = replacement.map(nameOfValue);
+    const lines = base.slice(start, end);
+    const [before, after] = [namesOf(lines), namesOf(replacement)];
     if (before.length < 2 || [...before, ...after].includes(undefined)) return [hunk];
     if (new Set(after).size < after.length) return [hunk]; // as a list of holes, each for an “M3”
     const isInBoth = (name = '') => !before.includes(name) && keptText.includes(name);
     if (after.some(isInBoth)) return [hunk]; // it would stand there twice
-    let last = -1;
-    const places = before.map((name) => (last = after.indexOf(name, last + 1)));
-    if (places.includes(-1)) return [hunk];
-    return places.map((place, index) => ({
-      start: start + index,
-      end: start + index + 1,
-      replacement: replacement.slice(index === 0 ? 0 : place, places[index + 1]),
-    }));
+    const places = placesIn(after, before);
+    const found = places.filter((place) => place !== undefined);
+    if (found.length < before.length) {
+      const isReplaced = found.length === 0 || found.length < after.length; // a new line may be there for one that is gone
+      const hasOtherEnds = places.some(
+        (place, index) =>
+          place !== undefined && endsInComma(replacement[place]!) !== endsInComma(lines[index]!),
+      );
+      // What collides elsewhere stays as it was, and may use what is gone here.
+      const staying = others
+        .filter((one) => one !== hunk && kept.some((own) => hunksOverlap(own, one)))
+        .flatMap((one) => base.slice(one.start, one.end));
+      const used = new Set(wordsOf(keptText + staying.join('')));
+      const isMissed = places.some((place, index) => {
+        const isOurs = kept.some((one) => one.start <= start + index && start + index < one.end);
+        return place === undefined && !isOurs && used.has(wordsOf(before[index]!).at(-1)!);
+      });
+      if (isReplaced || hasOtherEnds || isMissed) return [hunk];
+    }
+    return places.map((place, index) => {
+      const next = places.slice(index + 1).find((one) => one !== undefined);
+      return {
+        start: start + index,
+        end: start + index + 1,
+        replacement: place === undefined ? [] : replacement.slice(index === 0 ? 0 : place, next),
+      };
+    });
   });
 }
+
+/** Where each name stands in the list, in the same order. */
+function placesIn(
+  list: readonly (string | undefined)[],
+  names: readonly (string | undefined)[],
+): (number | undefined)[] {
+  let next = 0;
+  return names.map((name) => {
+    const place = list.indexOf(name, next);
+    if (place === -1) return undefined;
+    next = place + 1;
+    return place;
+  });
+}
+
+const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}_$]+/gu) ?? [];
+
+const endsInComma = (line: string) => /,\s*(?:(?:\/\/|#)[^]*)?$/.test(line);
+
+/** Comments and empty lines are told apart by their order. */
+function namesOf(lines: readonly string[]): (string | undefined)[] {
+  let count = 0;
+  return lines.map((line) => (isRemark.test(line) ? '\0'.repeat((count += 1)) : nameOfValue(line)));
+}
+
+const isRemark = /^\s*(?:(?:\/\/|#\s)[^]*)?$/; // "#cube(5)" is a line of code
 
 /**
  * That of a line such as `wall = 2; // mm`, `wall: 2,` or `slider('wall', 2, 1, 4),`. Lines of code have none: they make sense
