@@ -69,6 +69,7 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
     )}`,
     4,
   ],
+  ['a.obj', 'v 0 0 0\nv 1,5 0 0\nv 0 1 0\nv 0 0 1\nf 1 3 2\nf 1 2 4\nf 2 3 4\nf 1 4 3', 0.25],
   ['a.dat', '1 2 3 # the first row\n4 5 6\n', 7, 'surface("a.dat")'],
   ['a.csv', '1,2,3,\n4,5,6,\n', 7, 'surface("a.csv")'],
   ['a.csv', '1,0;2,0;3,0\r\n4,0;5,0;6,0\r\n', 7, 'surface("a.csv")'],

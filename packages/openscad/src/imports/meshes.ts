@@ -50,7 +50,9 @@ function readObj(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
   const faces: number[][] = [];
   for (const line of linesOf(bytes)) {
     const [kind, ...parts] = line.trim().split(/\s+/);
-    if (kind === 'v') points.push(parts.slice(0, 3).map(Number) as Point3);
+    // Some programs write "v 9,37 0 38,5" where people do.
+    const numbers = () => parts.slice(0, 3).map((part) => Number(part.replace(',', '.')));
+    if (kind === 'v') points.push(numbers() as Point3);
     if (kind !== 'f') continue;
     // Negative numbers count from the latest point.
     const corners = parts.map((part) => Number.parseInt(part, 10));

@@ -139,6 +139,10 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
     'film.obj',
     `# Blender v2.93\nv 0 0 0\nv 50 0 0\nv 0 0 -20\nv 0 30 0\nf 1 3 2\nf 1 2 4\nf 2 3 4`,
   ],
+  [
+    'german.obj',
+    `v ${vertices.join('\nv ').replaceAll(/\d+/g, '$&,0')}\nf 1 3 2\nf 1 2 4\nf 2 3 4\nf 1 4 3\n`,
+  ],
   ['old.obj', `v ${vertices.join('\rv ')}\rf 1 3 2\rf 1 2 4\rf -3 -2 -1\rf 1 4 3\r`],
   ['part.off', `OFF\n4 4 0\n${vertices.join('\n')}\n${faces.join('\n')}\n`],
   ['text.ply', `${plyHeader('ascii')}${vertices.join('\n')}\n${faces.join('\n')}\n`],

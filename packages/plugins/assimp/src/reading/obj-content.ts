@@ -4,7 +4,7 @@ import { toPlainText } from './encodings.ts';
 import { growingFloats, growingIndices, type GrowingArray } from './growing-array.ts';
 import type { Surface } from './mesh-scene.ts';
 import { triangulate } from './polygons.ts';
-import { TextScanner } from './text-scanner.ts';
+import { COMMA, TextScanner } from './text-scanner.ts';
 import { flipTexCoords } from './textures.ts';
 
 const SLASH = 47;
@@ -41,6 +41,7 @@ export class ObjContent {
 
   constructor(bytes: Uint8Array) {
     this.#text = new TextScanner(toPlainText(bytes));
+    this.#text.otherPoint = COMMA; // some programs write "v 9,37 0 38,5" where people do
     while (this.#text.skipSpace()) {
       this.#readStatement(this.#text.word());
       this.#text.skipLine();

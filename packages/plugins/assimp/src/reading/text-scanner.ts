@@ -2,6 +2,7 @@ const SPACE = 32;
 const LINE_FEED = 10;
 const MINUS = 45;
 const PLUS = 43;
+export const COMMA = 44;
 const POINT = 46;
 const ZERO = 48;
 const LOWER_CASE = 32; // the bit that "E" lacks and "e" has
@@ -17,6 +18,8 @@ export class TextScanner {
   readonly bytes: Uint8Array;
   at: number;
   end: number;
+  /** What numbers may have in place of a point. */
+  otherPoint = POINT;
 
   constructor(bytes: Uint8Array, at = 0, end = bytes.length) {
     this.bytes = bytes;
@@ -82,7 +85,7 @@ export class TextScanner {
         digits = digits * 10 + digit;
         count += 1;
         if (isFraction) exponent -= 1;
-      } else if (bytes[at] === POINT && !isFraction) {
+      } else if ((bytes[at] === POINT || bytes[at] === this.otherPoint) && !isFraction) {
         isFraction = true;
       } else {
         break;
@@ -100,7 +103,7 @@ export class TextScanner {
     this.at = at;
     // Up to these bounds, both numbers and the result of the one operation on them are exact.
     if (digits > Number.MAX_SAFE_INTEGER || Math.abs(exponent) > 22) {
-      return Number(decoder.decode(bytes.subarray(start, at)));
+      return Number(decoder.decode(bytes.subarray(start, at)).replace(',', '.'));
     }
     const size = exponent < 0 ? digits / powersOfTen[-exponent]! : digits * powersOfTen[exponent]!;
     return isNegative ? -size : size;
