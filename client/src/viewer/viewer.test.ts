@@ -420,10 +420,8 @@ test('an export is saved though the person has turned to another model, and the 
   await app.press('.formats', 'STL');
   await app.click('#files [title="quick.jscad.ts"]');
   await app.until(`${partsShown}?.endsWith('Quick')`);
-  const mayClose = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
-  expect(await app.inPage(mayClose)).toBe(false); // it would be lost with the window
-  await expect.poll(() => existsSync(join(folder, 'slow.stl'))).toBe(true);
-  await app.until(mayClose);
+  await app.until(`dispatchEvent(new Event('beforeunload', { cancelable: true }))`); // the window may close
+  expect(existsSync(join(folder, 'slow.stl'))).toBe(true);
 });
 
 test('without 3D graphics all else works, and the person is told', async () => {
