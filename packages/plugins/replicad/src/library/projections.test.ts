@@ -8,8 +8,14 @@ import { loadReplicadLibrary } from './load-library.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { Blueprints, BlueprintSketcher, drawCircle, drawParametricFunction, drawProjection } =
-  library;
+const {
+  Blueprints,
+  BlueprintSketcher,
+  drawCircle,
+  drawParametricFunction,
+  drawProjection,
+  drawRoundedRectangle,
+} = library;
 const { makeBaseBox, makeCylinder, makeSphere } = library;
 
 const chainsOf = (drawing: Drawing) => {
@@ -36,11 +42,14 @@ const knob = makeCylinder(15, 10).fillet(2);
 const spoke = makeBaseBox(26, 6, 6)
   .translate(20.5, 0, 2)
   .fillet(1.5, (edges) => edges.inDirection('X'));
-const ring = drawCircle(40).cut(drawCircle(32)).sketchOnPlane('XY') as Sketch;
+const rim = drawCircle(40).cut(drawCircle(32));
+const ring = rim.sketchOnPlane('XY') as Sketch;
 const wheel = [0, 90, 180, 270].reduce(
   (part, angle) => part.fuse(spoke.clone().rotate(angle)),
   ring.extrude(10).fillet(2).fuse(makeCylinder(9, 10)),
 );
+const band = drawRoundedRectangle(10, 20, 5).translate(30, 0).sketchOnPlane('XZ') as Sketch;
+const bead = (rim.sketchOnPlane('XY') as Sketch).extrude(8).fillet(4);
 const { PI, sqrt } = Math;
 const wave = drawParametricFunction((part) => [100 * part, 3 * Math.sin(10 * PI * part)]);
 const waveWire = (wave.sketchOnPlane('XY') as Sketch).wire;
@@ -53,6 +62,8 @@ test.for([
   ['a ball without hidden lines', makeSphere(10), 'XY', 2 * PI * 10],
   ['a round ring without hidden lines', tube, 'XY', 2 * PI * (40 + 30)],
   ['a wire that crosses its line in five waves', waveWire, 'XY', waveWire.length],
+  ['a band from its side', band.revolve(), 'YZ', 2 * 60 + 2 * 10 + 2 * 5 * PI + 2 * 70],
+  ['a ring whose rims are rounded until they meet', bead, 'XY', 2 * PI * (40 + 36 + 32) + 4 * 4],
   ['a wheel with rounded spokes', wheel, 'XY', 2 * PI * (40 + 38 + 34 + 32 + 9) + spokeLines],
 ] as const)('%s has each line once, and no seams', ([, part, side, length]) => {
   const lengths = lengthsOf(drawProjection(part, side).visible);

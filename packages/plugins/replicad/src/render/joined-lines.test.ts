@@ -1,4 +1,5 @@
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
+import type { Sketch } from 'replicad';
 import { expect, test } from 'vitest';
 import { loadReplicadLibrary } from '../library/load-library.ts';
 import { joinLines } from './joined-lines.ts';
@@ -6,7 +7,7 @@ import { joinLines } from './joined-lines.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { drawProjection, makeBaseBox } = library;
+const { drawCircle, drawProjection, makeBaseBox, makeCylinder } = library;
 
 const board = makeBaseBox(774, 294, 19);
 const groove = makeBaseBox(19, 400, 19).translate(0, 0, 12);
@@ -15,12 +16,20 @@ const grooved = [-200, 0, 200].reduce(
   board.clone(),
 );
 const rounded = grooved.clone().fillet(20, (edges) => edges.inDirection('Z').ofLength(19));
+const tenon = makeBaseBox(30, 30, 10).translate(110, 0, 5);
+const rod = makeBaseBox(60, 10, 10).fillet(5, (edges) => edges.inDirection('X'));
+const tube = (drawCircle(4).translate(20, 15).sketchOnPlane('XZ') as Sketch).revolve();
+const beaded = makeCylinder(20, 30).fuse(tube.clone());
 
 test.for([
   ['a board from its front', board, 'front', [774, 19], 0],
   ['a grooved board from its front', grooved, 'front', [774, 19], 0],
   ['a grooved board from above', grooved, 'XY', [774, 294], 6],
   ['a board with rounded corners from its end', rounded, 'YZ', [294, 19], 2],
+  ['a board with a tenon from above', makeBaseBox(200, 60, 20).fuse(tenon), 'XY', [225, 60], 1],
+  ['a pin with a bead around it', beaded, 'front', [48, 30], 3],
+  ['a ring from its side', tube, 'YZ', [48, 8], 0],
+  ['a bar rounded by exactly what fits', rod, 'front', [60, 10], 1],
 ] as const)('%s has one closed outline around it', ([, part, side, size, lineCount]) => {
   const outlines = joinLines(library, drawProjection(part, side).visible);
   const closed = outlines.filter((outline) => outline.isClosed());

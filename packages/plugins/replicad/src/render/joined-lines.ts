@@ -1,78 +1,179 @@
 import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
 import { outlinesOf } from '../library/drawing-state.ts';
 import { areasOf } from '../library/drawings/areas.ts';
-import { directionOf, dot, times } from '../library/drawings/vectors.ts';
+import { parameterAt } from '../library/drawings/parallel-lines.ts';
+import {
+  areNear,
+  CORNER,
+  divide,
+  isBeside,
+  measure,
+  type Line,
+} from '../library/drawings/repeated-lines.ts';
+import { cross, directionOf, dot, lengthOf, minus } from '../library/drawings/vectors.ts';
 import type { ReplicadLibrary } from '../library/replicad-library.ts';
-
-/** An end of a line, which leads from there to its other end. */
-interface End {
-  readonly line: Curve2D;
-  readonly isStart: boolean;
-  readonly place: Point2D;
-  readonly direction: Point2D;
-}
 
 /**
  * Gives the outlines of a drawing, with open lines joined wherever their ends meet: routers offset and pocket only what is
- * closed. Where more than two meet, those that run on straightest go first, so that a board's outline runs past the end of
- * a groove. Models go on with the lines as they are, since closed outlines would swallow others in a "fuse".
+ * closed. Lines that hang together get one outline around all of them, along which a board is cut out. Of those within,
+ * the ones that run on straightest are joined. Models go on with the lines as they are, since closed outlines would
+ * swallow others in a "fuse".
  */
 export function joinLines(library: ReplicadLibrary, drawing: Drawing): Blueprint[] {
-  const { closed = [], open = [] } = Object.groupBy(
-    areasOf(library, outlinesOf(drawing)).flat(),
-    (outline) => (outline.isClosed() ? 'closed' : 'open'),
-  );
-  const chains = chainLines(open.flatMap(({ curves }) => curves));
-  return [...closed, ...chains.map((chain) => new library.Blueprint(chain))];
+  const outlines = areasOf(library, outlinesOf(drawing)).flat();
+  const open = outlines.filter((outline) => !outline.isClosed());
+  const ends = measureAll(open).flatMap((line) => line.ends);
+  const isMet = (outline: Blueprint) =>
+    measureAll([outline]).some((line) => ends.some((end) => isBeside(end, line, CORNER)));
+  const apart = outlines.filter((outline) => !open.includes(outline) && !isMet(outline));
+  const others = outlines.filter((outline) => !apart.includes(outline));
+  const lines = divideWhereMet(library, measureAll(others));
+  const rims = findRims(lines);
+  const drawn = new Set(rims.flat().map(({ line }) => line));
+  const chains = [...rims, ...chainStraightest(lines.filter((line) => !drawn.has(line)))];
+  return [...apart, ...chains.map((chain) => new library.Blueprint(chain.map(draw)))];
 }
 
-function chainLines(lines: readonly Curve2D[]): Curve2D[][] {
-  const endsOf = new Map(lines.map((line) => [line, findEnds(line)]));
-  const ends = [...endsOf.values()].flat();
-  const joined = joinEnds(ends);
-  const left = new Set(ends);
-  const loose = ends.filter((end) => !joined.has(end));
-  return [...loose, ...ends].flatMap((first) => {
-    const chain: Curve2D[] = [];
-    for (let end: End | undefined = first; end && left.delete(end);) {
-      const { line, isStart }: End = end;
-      chain.push(isStart ? line : turnRound(line));
-      const farEnd: End = endsOf.get(line)![isStart ? 1 : 0];
-      left.delete(farEnd);
-      end = joined.get(farEnd);
+const measureAll = (outlines: readonly Blueprint[]) =>
+  outlines.flatMap(({ curves }) => curves.map(measure));
+
+/** Lets lines end where others meet them, as the shoulder of a board does at its tenon. */
+function divideWhereMet(library: ReplicadLibrary, lines: readonly Line[]): Line[] {
+  const ends = lines.flatMap((line) => line.ends);
+  const isAcross = (place: Point2D, line: Line) =>
+    isBeside(place, line, CORNER) && !line.ends.some((end) => areNear(end, place, CORNER));
+  return lines.flatMap((line) =>
+    ends
+      .filter((end) => isAcross(end, line))
+      .reduce(
+        (parts, end) =>
+          parts.flatMap((part) => (isAcross(end, part) ? divide(library, part, end) : [part])),
+        [line],
+      ),
+  );
+}
+
+/** A line as a pen follows it from one corner to another. */
+interface Way {
+  readonly line: Line;
+  readonly isReversed: boolean;
+  readonly from: number;
+  readonly to: number;
+}
+
+/** The ways that lead away from each corner: two for each line. */
+function findWays(lines: readonly Line[]): Way[][] {
+  const corners: Point2D[] = [];
+  const ways: Way[][] = [];
+  const numberOf = (end: Point2D) => {
+    const known = corners.findIndex((corner) => areNear(corner, end, CORNER));
+    return known < 0 ? corners.push(end) - 1 : known;
+  };
+  for (const line of lines) {
+    const [start, end] = line.ends.map(numberOf) as [number, number];
+    (ways[start] ??= []).push({ line, isReversed: false, from: start, to: end });
+    (ways[end] ??= []).push({ line, isReversed: true, from: end, to: start });
+  }
+  return ways;
+}
+
+const turnBack = (ways: readonly (readonly Way[])[], { line, isReversed, to }: Way) =>
+  ways[to]!.find((way) => way.line === line && way.isReversed !== isReversed)!;
+
+/** Finds the outline around each group of lines that hang together. */
+function findRims(lines: readonly Line[]): Way[][] {
+  // What a pen follows there and back goes around nothing.
+  const sides = goAround(lines).flatMap((loop) => {
+    const counts = Map.groupBy(loop, ({ line }) => line);
+    return loop.filter(({ line }) => counts.get(line)!.length === 1).map(({ line }) => line);
+  });
+  return goAround([...new Set(sides)])
+    .filter((loop) => turnsLeft(loop))
+    .map(beginAtNearest);
+}
+
+/** Follows each line in both directions, and goes on to the right at each corner. Only around the whole, this leads to the left. */
+function goAround(lines: readonly Line[]): Way[][] {
+  const ways = findWays(lines).map(sortByAngle);
+  const left = new Set(ways.flat());
+  return [...left].flatMap((first) => {
+    const loop: Way[] = [];
+    for (let way = first; left.delete(way);) {
+      loop.push(way);
+      const leaving = ways[way.to]!;
+      way = leaving[(leaving.indexOf(turnBack(ways, way)) + 1) % leaving.length]!;
+    }
+    return loop.length > 0 ? [loop] : [];
+  });
+}
+
+/** Sorts ways as a clock's hand meets them that runs backwards, a little beside their corner: some leave it in one direction. */
+function sortByAngle(ways: readonly Way[]): Way[] {
+  const reach = Math.min(...ways.map(({ line }) => line.length)) / 4;
+  const angleOf = ({ line, isReversed }: Way) => {
+    const part = reach / line.length;
+    const place = line.curve.value(parameterAt(line.curve, isReversed ? 1 - part : part));
+    const [x, y] = minus(place, line.ends[isReversed ? 1 : 0]);
+    return Math.atan2(y, x);
+  };
+  const angles = new Map(ways.map((way) => [way, angleOf(way)]));
+  return ways.toSorted((one, other) => angles.get(one)! - angles.get(other)!);
+}
+
+function turnsLeft(loop: readonly Way[]): boolean {
+  const places = loop.flatMap(({ line, isReversed }) =>
+    isReversed ? line.places.toReversed() : line.places,
+  );
+  return places.reduce((sum, place, at) => sum + cross(places.at(at - 1)!, place), 0) > 0;
+}
+
+/** OpenCascade ends outlines of round parts up to 0.0001 mm apart. Only where a drawing begins, they have to meet. */
+function beginAtNearest(loop: readonly Way[]): Way[] {
+  const gaps = loop.map((way, at) => lengthOf(minus(startOf(way), endOf(loop.at(at - 1)!))));
+  const nearest = gaps.indexOf(Math.min(...gaps));
+  return [...loop.slice(nearest), ...loop.slice(0, nearest)];
+}
+const startOf = ({ line, isReversed }: Way) => line.ends[isReversed ? 1 : 0];
+const endOf = ({ line, isReversed }: Way) => line.ends[isReversed ? 0 : 1];
+
+function chainStraightest(lines: readonly Line[]): Way[][] {
+  const ways = findWays(lines);
+  const joined = joinWays(ways);
+  const left = new Set(ways.flat());
+  const loose = [...left].filter((way) => !joined.has(way));
+  return [...loose, ...left].flatMap((first) => {
+    const chain: Way[] = [];
+    for (let way: Way | undefined = first; way && left.delete(way);) {
+      chain.push(way);
+      const back = turnBack(ways, way);
+      left.delete(back);
+      way = joined.get(back);
     }
     return chain.length > 0 ? [chain] : [];
   });
 }
 
-function findEnds(line: Curve2D): readonly [start: End, end: End] {
-  const [ahead, back] = [line.tangentAt(0), times(line.tangentAt(1), -1)].map(directionOf);
-  return [
-    { line, isStart: true, place: line.firstPoint, direction: ahead! },
-    { line, isStart: false, place: line.lastPoint, direction: back! },
-  ];
-}
-
-function joinEnds(ends: readonly End[]): ReadonlyMap<End, End> {
-  const joined = new Map<End, End>();
-  for (const meeting of Map.groupBy(ends, cornerOf).values()) {
-    const pairs = meeting
-      .flatMap((one, at) => meeting.slice(at + 1).map((other) => [one, other] as const))
+function joinWays(ways: readonly (readonly Way[])[]): ReadonlyMap<Way, Way> {
+  const joined = new Map<Way, Way>();
+  const directionAtStart = ({ line, isReversed }: Way) => {
+    const [x, y] = directionOf(line.curve.tangentAt(isReversed ? 1 : 0));
+    return (isReversed ? [-x, -y] : [x, y]) as Point2D;
+  };
+  for (const leaving of ways) {
+    const ends = leaving.map((way) => ({ way, direction: directionAtStart(way) }));
+    const pairs = ends
+      .flatMap((one, at) => ends.slice(at + 1).map((other) => [one, other] as const))
       .toSorted(([a, b], [c, d]) => dot(a.direction, b.direction) - dot(c.direction, d.direction));
-    for (const [one, other] of pairs) {
+    for (const [{ way: one }, { way: other }] of pairs) {
       if (!joined.has(one) && !joined.has(other)) joined.set(one, other).set(other, one);
     }
   }
   return joined;
 }
 
-/** Names a square of 0.00001 mm. Its sides lie where no size in millimetres or inches ends, or rounding would part ends. */
-function cornerOf({ place }: End): string {
-  return place.map((value) => Math.round(value * 1e5 + 0.123)).join();
-}
-
-function turnRound(line: Curve2D): Curve2D {
-  const turned = line.clone();
+function draw({ line: { curve }, isReversed }: Way): Curve2D {
+  if (!isReversed) return curve;
+  const turned = curve.clone();
   turned.reverse();
   return turned;
 }

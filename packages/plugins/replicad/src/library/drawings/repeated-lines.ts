@@ -6,11 +6,14 @@ import { areBoxesApart, type Box, boxOf } from './outlines.ts';
 import { findLowest, isStraight, parameterAt, partsAcross } from './parallel-lines.ts';
 import { directionOf, dot, lengthOf, minus, plus, times } from './vectors.ts';
 
-/** How near a line lies to one that it repeats, in mm. Less than the strip between fillets that just fit: its ends close the outline. */
-const NEARNESS = 0.002;
+/** How near a line lies to one that it repeats, in mm. More than the strip of 0.0025 mm between fillets that just fit. */
+const NEARNESS = 0.003;
+
+/** The same for shorter lines. Those at the ends of such a strip are no repetitions, since they close the outline. */
+const SHORT_NEARNESS = 0.002;
 
 /** How near two ends are one corner, in mm. */
-const CORNER = 2e-4;
+export const CORNER = 2e-4;
 
 /** How long the rest of a hidden line may be to be left out, in mm: OpenCascade shows some of those that lie in a surface. */
 const CRUMB = 0.05;
@@ -19,7 +22,7 @@ const CRUMB = 0.05;
 const PLACES = [0.5, 0, 1, 0.27, 0.73, 0.13, 0.87, 0.4, 0.6];
 
 /** A curve, and what is asked of it for each of the others. */
-interface Line {
+export interface Line {
   readonly curve: Curve2D;
   readonly box: Box;
   readonly places: readonly Point2D[];
@@ -100,7 +103,7 @@ function straighten(library: ReplicadLibrary, curve: Curve2D): Curve2D {
   return new library.BlueprintSketcher(first).lineTo(last).done().curves[0]!;
 }
 
-function measure(curve: Curve2D): Line {
+export function measure(curve: Curve2D): Line {
   const places = PLACES.toSorted().map((part) => curve.value(parameterAt(curve, part)));
   const steps = places.slice(1).map((place, at) => lengthOf(minus(place, places[at]!)));
   return {
@@ -126,7 +129,12 @@ function splitLoops(lines: readonly Line[]): Piece[] {
     const isClosed = areOne(line.ends[1], open[0]!.ends[0]) && lengthOfAll(open) > CORNER;
     if (!isClosed) continue;
     const loop = open;
-    const isFlat = loop.every((one) => loop.some((other) => other !== one && liesOn(one, other)));
+    const isFlat = loop.every((one) =>
+      liesOn(
+        one,
+        loop.filter((other) => other !== one),
+      ),
+    );
     pieces.push(...(isFlat ? loop.map(openPiece) : [{ lines: loop, isClosed }]));
     open = [];
   }
@@ -146,29 +154,40 @@ function findDistinct(pieces: readonly Piece[]): Set<Piece> {
   for (const piece of fromLeast) {
     left.delete(piece);
     const others = linesOf(left);
-    const isRepeated = piece.lines.every((line) => others.some((other) => liesOn(line, other)));
+    const isRepeated = piece.lines.every((line) => others.some((other) => liesOn(line, [other])));
     if (!isRepeated) left.add(piece);
   }
   return left;
 }
 
-function liesOn({ curve, box }: Line, other: Line): boolean {
-  if (areBoxesApart(box, other.box)) return false;
-  return PLACES.every((part) => isBeside(curve.value(parameterAt(curve, part)), other));
+/** Whether a line lies on others, such as one that leads there and back on two halves. */
+function liesOn({ curve, box, length }: Line, others: readonly Line[]): boolean {
+  const distance = length < NEARNESS ? SHORT_NEARNESS : NEARNESS;
+  const near = others.filter((other) => !areBoxesApart(box, widen(other.box)));
+  return PLACES.every((part) => {
+    const place = curve.value(parameterAt(curve, part));
+    return near.some((other) => isBeside(place, other, distance));
+  });
 }
+
+const widen = (box: Box): Box =>
+  box.map(([low, high]) => [low - NEARNESS, high + NEARNESS] as const);
 
 /** Divides a line where others met one that is left out for it, or their outline would be open there. */
 function keepCorners(library: ReplicadLibrary, pieces: readonly Piece[], left: Set<Piece>): void {
   for (const piece of pieces.filter((piece) => !left.has(piece))) {
     for (const corner of piece.lines.flatMap(({ ends }) => ends)) {
-      const meeting = linesOf(left).flatMap((line) =>
-        line.ends.filter((end) => areNear(end, corner, CORNER)).map(() => line),
-      );
+      const endsWithin = (distance: number) =>
+        linesOf(left).flatMap((line) =>
+          line.ends.filter((end) => areNear(end, corner, distance)).map(() => line),
+        );
+      const meeting = endsWithin(CORNER);
       const [alone] = meeting;
-      if (meeting.length !== 1 || piece.lines.some((line) => liesOn(line, alone!))) continue;
+      if (meeting.length !== 1 || piece.lines.some((line) => liesOn(line, [alone!]))) continue;
       const isAcross = (line: Line) =>
         line.ends.every((end) => !areNear(end, corner, NEARNESS)) && isBeside(corner, line);
       const holder = left.values().find(({ lines }) => lines.some(isAcross));
+      if (!holder && endsWithin(NEARNESS).length > 1) continue; // there is a corner beside it
       if (!holder) {
         left.add(piece);
         break;
@@ -180,7 +199,7 @@ function keepCorners(library: ReplicadLibrary, pieces: readonly Piece[], left: S
   }
 }
 
-function divide(library: ReplicadLibrary, { curve }: Line, place: Point2D): Line[] {
+export function divide(library: ReplicadLibrary, { curve }: Line, place: Point2D): Line[] {
   const { Geom2d_TrimmedCurve } = library.getOC() as OpenCascadeInstance;
   const middle = curve.parameter(place, NEARNESS);
   const parts = [
@@ -221,14 +240,14 @@ const linesOf = (pieces: Iterable<Piece>) => [...pieces].flatMap(({ lines }) => 
 
 const lengthOfAll = (lines: readonly Line[]) => lines.reduce((sum, { length }) => sum + length, 0);
 
-function isBeside(point: Point2D, { curve, box }: Line): boolean {
-  return isInBox(point, box) && curve.distanceFrom(point) < NEARNESS;
+export function isBeside(point: Point2D, { curve, box }: Line, distance = NEARNESS): boolean {
+  return isInBox(point, box) && curve.distanceFrom(point) < distance;
 }
 
 const isInBox = (point: Point2D, box: Box) =>
   box.every(([low, high], axis) => point[axis]! > low - NEARNESS && point[axis]! < high + NEARNESS);
 
-const areNear = (one: Point2D, other: Point2D, distance: number) =>
+export const areNear = (one: Point2D, other: Point2D, distance: number) =>
   lengthOf(minus(one, other)) < distance;
 
 /** Whether the library takes two ends for one. */
