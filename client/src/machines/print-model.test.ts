@@ -91,7 +91,17 @@ test('a model is printed on a printer from its picture, with the spool that is c
 
   const untilWaiting = (count: number) =>
     app.until(`document.querySelectorAll('#machines .job').length === ${count}`);
-  await app.press('.viewer', 'Print on Simulated A1 mini');
+  await app.press('[role=menu]', 'Arrange the panels as at first');
+  await app.until(`!document.querySelector('#machines')`);
+  // The machines come at once, and not when the person types a value again.
+  const isStillSlicing = await app.inPage(`(async () => {
+    const isSlicing = () => document.querySelector('.viewer .status').textContent.includes('Slicing');
+    document.querySelector('.viewer .print').click();
+    do await new Promise(requestAnimationFrame);
+    while (isSlicing() && !document.querySelector('#machines'));
+    return isSlicing();
+  })()`);
+  expect(isStillSlicing).toBe(true);
   await untilWaiting(1);
   await app.press('#machines h2', 'Simulated A1 mini');
   await untilWaiting(0);

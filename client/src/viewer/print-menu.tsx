@@ -23,10 +23,10 @@ export function PrintMenu({ state, model, showMachines }: PrintMenuProps) {
   if (!machines || !printer || !canSlice) return null;
   const print = async (entry: MachineDirectoryEntry) => {
     const task = status.begin(`Slicing for ${entry.name} …`);
+    showMachines(); // later, whoever types a value meanwhile would lose half of it
     try {
       const job = await machines.jobs.print(entry, model, state.pictureChanges);
       task.say('');
-      showMachines();
       machines.jobs.wanted.value = job?.jobId;
     } catch (error) {
       task.say(`${fileNameOf(model.path)} can’t be printed. ${reasonOfEnd(error)}`);
