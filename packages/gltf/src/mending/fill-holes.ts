@@ -18,12 +18,10 @@ export interface Filling {
 /** Gives triangles between corners of the rim, which go the way that it does. */
 export type FillRim = (positions: Float32Array, rim: readonly number[]) => readonly number[];
 
-/** Closes holes by the smallest faces between their corners. Undefined where a rim doesn't close, or is too long. */
+/** Closes holes by the smallest faces between their corners. Undefined where a rim is too long. */
 export function fillHoles(surface: Surface, fillLongRim?: FillRim): FilledSurface | undefined {
-  const rims = rimsOf(surface);
-  if (rims === undefined) return undefined;
   const fillings: Filling[] = [];
-  for (const rim of rims) {
+  for (const rim of rimsOf(surface)) {
     const fill = rim.length <= MOST_CORNERS ? fillRim : fillLongRim;
     if (!fill) return undefined;
     fillings.push({ rim, triangles: fill(surface.positions, rim) });
@@ -32,8 +30,11 @@ export function fillHoles(surface: Surface, fillLongRim?: FillRim): FilledSurfac
   return { ...surface, triangles: Uint32Array.from([...surface.triangles, ...added]), fillings };
 }
 
-/** The corners around each hole, in the order in which faces in it have them. Holes may touch in a corner. */
-function rimsOf(surface: Surface): number[][] | undefined {
+/**
+ * The corners around each hole, in the order in which faces in it have them. Holes may touch in a corner. All rims close, as
+ * each triangle leads to its corners as often as away from them.
+ */
+function rimsOf(surface: Surface): number[][] {
   const { triangles } = surface;
   const next = new Map<number, number[]>();
   for (const corner of openCornersOf(surface)) {
@@ -54,7 +55,6 @@ function rimsOf(surface: Surface): number[][] | undefined {
       path.push(point);
       point = next.get(point)?.pop();
     }
-    if (path.length > 1) return undefined;
   }
   return rims;
 }

@@ -17,7 +17,7 @@ export function fillTinyHoles({ positions, triangles }: TriangleMesh): TriangleM
   const fillings: number[] = [];
   while (next.size > 0) {
     const rim = takeRim(next);
-    if (rim === undefined || lengthOf(rim, positions) > most) return undefined;
+    if (lengthOf(rim, positions) > most) return undefined;
     for (let corner = 2; corner < rim.length; corner += 1) {
       fillings.push(rim[0]!, rim[corner - 1]!, rim[corner]!);
     }
@@ -94,17 +94,15 @@ function openEdges(triangles: Uint32Array): [from: number, to: number][] {
 }
 
 /** The corners around a hole, in the order in which a face in it has them. */
-function takeRim(next: Map<number, number>): number[] | undefined {
-  const [first] = next.keys();
+function takeRim(next: Map<number, number>): number[] {
   const rim: number[] = [];
-  for (let corner = first; corner !== undefined;) {
+  for (let [corner] = next.keys(); corner !== undefined;) {
     rim.push(corner);
-    const following = next.get(corner);
+    const following = next.get(corner)!;
     next.delete(corner);
-    if (following === first) return rim;
-    corner = following;
+    corner = next.has(following) ? following : undefined;
   }
-  return undefined;
+  return rim;
 }
 
 function lengthOf(rim: readonly number[], positions: Float32Array): number {
