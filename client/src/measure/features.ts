@@ -4,13 +4,7 @@ import { Vector3 } from 'three';
 export type Feature =
   | { readonly kind: 'corner'; readonly at: Vector3 }
   | { readonly kind: 'straight'; readonly from: Vector3; readonly to: Vector3 }
-  | {
-      readonly kind: 'arc';
-      readonly center: Vector3;
-      readonly normal: Vector3;
-      readonly radius: number;
-      readonly isWhole: boolean;
-    }
+  | ({ readonly kind: 'arc' } & Circle)
   | { readonly kind: 'curve'; readonly length: number; readonly at: Vector3 }
   | { readonly kind: 'plane'; readonly at: Vector3; readonly normal: Vector3 }
   | {
