@@ -18,6 +18,8 @@ export interface PythonKernelContext {
   readonly implementationAssets: readonly ContentDigest[];
   /** The files and folders that each model has read or missed, which its source may not tell. */
   readonly observedDependencies: Map<string, readonly string[]>;
+  /** The operation in which each model was last built once more for what it has read or missed. */
+  readonly repeatedIn: Map<string, number>;
   analysis?: {
     readonly operationId: number;
     readonly key: string;
@@ -49,6 +51,7 @@ export async function createContext(
     mirror,
     implementationAssets: digests.map((digest) => `sha256:${digest}` as const),
     observedDependencies: new Map(),
+    repeatedIn: new Map(),
   };
 }
 

@@ -120,12 +120,16 @@ async function knowOpened(
   context: PythonKernelContext,
 ): Promise<boolean> {
   if (opened.length === 0) return true;
-  const { observedDependencies, mirror } = context;
+  const { observedDependencies, repeatedIn, mirror } = context;
   const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
   const known = observedDependencies.get(entryPath) ?? [];
   const foreseen = new Set([...known, ...resolved, ...unresolved]);
   const found = opened.map(assertRootedPath).filter((path) => !foreseen.has(path));
+  if (found.length === 0) return true;
   observedDependencies.set(entryPath, [...known, ...found]);
+  // Of the same files it wants the same, unless it looks for a new name each time, such as one with the date.
+  if (repeatedIn.get(entryPath) === runtime.operationId) return false;
+  repeatedIn.set(entryPath, runtime.operationId);
   return knowSources({ entryPath, found }, runtime, mirror);
 }
 

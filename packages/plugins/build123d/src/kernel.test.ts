@@ -165,6 +165,8 @@ def main():
       'scans/lid.step': '',
       'ends.py': 'part = "lid"\nimport_step(f"scans/{part}.step")',
       'failing.py': 'open("none.txt")',
+      'dated.py':
+        'import os, time\nfrom build123d import Box\nos.path.exists(f"{time.time_ns()}.stl")\nresult = Box(1, 1, 1)',
       'elsewhere.py': 'for name in open("size.txt"): import_stl(name)',
       ...project,
     });
@@ -180,6 +182,9 @@ def main():
     });
     const wantingOne = { wantedFiles: ['none.txt'] }; // it works once that one has come
     await expect(kernel.evaluate('failing.py')).rejects.toMatchObject(wantingOne);
+    // One that looks for another name each time is built twice, and not forever.
+    await expect(kernel.evaluate('dated.py')).rejects.toThrow('asks for more files');
+    await kernel.evaluate('dated.py');
     // Also of those that it only names in part, or by what it reads.
     expect(await kernel.resolve('ends.py')).toMatchObject({
       resolved: ['ends.py', 'scans/lid.step'],
