@@ -84,6 +84,7 @@ export {
 export { areaOf, type FillRim } from './mending/fill-holes.ts';
 export { mendSurface } from './mending/mend-surface.ts';
 export { mendTriangles, weldCorners } from './mending/mend-triangles.ts';
+export { openCornersOf } from './mending/open-edges.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';
 export {
   boxOf,

@@ -1,4 +1,5 @@
-import { nextCornerOf, numberEdges } from './number-edges.ts';
+import { countEdges } from './mending/open-edges.ts';
+import { nextCornerOf } from './number-edges.ts';
 import { add, vectorAt, type Vector } from './vectors.ts';
 import { weldTriangles, type MeshPart } from './weld.ts';
 
@@ -17,10 +18,7 @@ export interface MeshTopology {
 /** Tells why a mesh isn't closed. */
 export function measureMeshTopology(parts: readonly MeshPart[]): MeshTopology {
   const { positions, corners } = weldTriangles(parts);
-  const edges = numberEdges(corners, positions.length / 3);
-  const uses = new Uint32Array(edges.length * 2); // how often each direction of an edge is used
-  for (const edge of edges) uses[edge]! += 1;
-
+  const { edges, uses } = countEdges({ positions, triangles: corners });
   const topology = { totalEdges: 0, irregularEdges: 0, openBoundaryEdges: 0, nonManifoldEdges: 0 };
   for (let edge = 0; edge < uses.length; edge += 2) {
     const triangles = uses[edge]! + uses[edge + 1]!;

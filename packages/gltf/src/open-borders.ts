@@ -1,12 +1,14 @@
-import { nextCornerOf, numberEdges } from './number-edges.ts';
+import { openCornersOf } from './mending/open-edges.ts';
+import type { Surface } from './mending/surface.ts';
+import { nextCornerOf } from './number-edges.ts';
 import { vectorAt, type Vector } from './vectors.ts';
 import { weldTriangles, type MeshPart } from './weld.ts';
 
 /** The closed lines along which the triangles of all parts have no neighbours, in the direction of their triangles. */
 export function openBordersOf(parts: readonly MeshPart[]): Vector[][] {
-  const { positions, corners } = weldTriangles(parts);
+  const { positions, corners: triangles } = weldTriangles(parts);
   const borders: Vector[][] = [];
-  const waysFrom = bordersFrom(corners, positions.length / 3);
+  const waysFrom = bordersFrom({ positions, triangles });
   for (const [start, ways] of waysFrom) {
     while (ways.length > 0) {
       const border: Vector[] = [];
@@ -23,16 +25,12 @@ export function openBordersOf(parts: readonly MeshPart[]): Vector[][] {
 }
 
 /** For each vertex of the border, those that an edge leads to from there. */
-function bordersFrom(corners: Uint32Array, vertexCount: number): Map<number, number[]> {
-  const edges = numberEdges(corners, vertexCount);
-  const uses = new Uint32Array(edges.length * 2); // how often each direction of an edge is used
-  for (const edge of edges) uses[edge]! += 1;
+function bordersFrom(surface: Surface): Map<number, number[]> {
+  const { triangles } = surface;
   const waysFrom = new Map<number, number[]>();
-  for (const [corner, edge] of edges.entries()) {
-    if (uses[edge]! <= uses[edge ^ 1]!) continue;
-    uses[edge]! -= 1;
-    const ways = waysFrom.getOrInsertComputed(corners[corner]!, () => []);
-    ways.push(corners[nextCornerOf(corner)]!);
+  for (const corner of openCornersOf(surface)) {
+    const ways = waysFrom.getOrInsertComputed(triangles[corner]!, () => []);
+    ways.push(triangles[nextCornerOf(corner)]!);
   }
   return waysFrom;
 }
