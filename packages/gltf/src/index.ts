@@ -88,6 +88,7 @@ export { openCornersOf } from './mending/open-edges.ts';
 export { withoutBacks } from './mending/repeated-faces.ts';
 export {
   boxOf,
+  joinSurfaces,
   measureSurface,
   separateCorners,
   sizeOf,

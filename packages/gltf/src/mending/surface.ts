@@ -25,6 +25,24 @@ export function separateCorners({ positions, triangles }: Surface): Float32Array
   return corners;
 }
 
+/** One surface of several, in which each keeps its own corners. */
+export function joinSurfaces(surfaces: readonly Surface[]): Surface {
+  const sum = (lengths: readonly number[]) => lengths.reduce((one, other) => one + other, 0);
+  const positions = new Float32Array(sum(surfaces.map((one) => one.positions.length)));
+  const triangles = new Uint32Array(sum(surfaces.map((one) => one.triangles.length)));
+  let [place, corner] = [0, 0];
+  for (const one of surfaces) {
+    positions.set(one.positions, place);
+    triangles.set(
+      one.triangles.map((at) => at + place / 3),
+      corner,
+    );
+    place += one.positions.length;
+    corner += one.triangles.length;
+  }
+  return { positions, triangles };
+}
+
 const ASKEW = [0.48, 0.6, 0.64] as const;
 
 /**

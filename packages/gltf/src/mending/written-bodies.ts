@@ -1,7 +1,7 @@
 import { numberEdges } from '../number-edges.ts';
 import { weldCorners } from './mend-triangles.ts';
 import { partAtEdges } from './parted-edges.ts';
-import { measureSurface, separateCorners, type Surface } from './surface.ts';
+import { joinSurfaces, measureSurface, separateCorners, type Surface } from './surface.ts';
 import { findOpposites } from './turned-faces.ts';
 
 const FEWEST = 4; // triangles of a solid: a sheet may have two, back to back
@@ -19,7 +19,7 @@ export function partBodies(surface: Surface): Surface | undefined {
     if (isSheet || !own) return undefined;
     parted.push(own);
   }
-  return parted.length > 0 ? standTogether(parted) : undefined;
+  return parted.length > 0 ? joinSurfaces(parted) : undefined;
 }
 
 /**
@@ -49,22 +49,4 @@ function partOutward(body: Surface): Surface | undefined {
   if (measureSurface(body).volume >= 0) return partAtEdges(body);
   const parted = partAtEdges({ ...body, triangles: body.triangles.toReversed() });
   return parted && { ...parted, triangles: parted.triangles.toReversed() };
-}
-
-/** One surface of them, in which each keeps its own corners. */
-function standTogether(surfaces: readonly Surface[]): Surface {
-  const sum = (lengths: readonly number[]) => lengths.reduce((one, other) => one + other, 0);
-  const positions = new Float32Array(sum(surfaces.map((one) => one.positions.length)));
-  const triangles = new Uint32Array(sum(surfaces.map((one) => one.triangles.length)));
-  let [place, corner] = [0, 0];
-  for (const one of surfaces) {
-    positions.set(one.positions, place);
-    triangles.set(
-      one.triangles.map((at) => at + place / 3),
-      corner,
-    );
-    place += one.positions.length;
-    corner += one.triangles.length;
-  }
-  return { positions, triangles };
 }

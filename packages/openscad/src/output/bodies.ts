@@ -1,3 +1,4 @@
+import { createGroups } from '@zorlen/gltf';
 import type { Mesh } from 'manifold-3d';
 import type { Owner } from '../geometry/owners.ts';
 import type { Origin } from '../geometry/traced-builder.ts';
@@ -66,7 +67,7 @@ function joinByOwner(bodies: readonly PartsOfBody[]): PartsOfBody[] {
 /** The library gives the triangles in runs, each with the mark of its origin. */
 function splitTriangles(mesh: Mesh, originOf: (mark: number) => Origin): Part[] {
   const { runIndex, runOriginalID, triVerts } = mesh;
-  const roots = joinVertices(mesh);
+  const groups = joinVertices(mesh);
   const byOrigin = new Map<Origin, Map<number, Part>>();
   for (const [run, mark] of runOriginalID.entries()) {
     const origin = originOf(mark);
@@ -75,7 +76,7 @@ function splitTriangles(mesh: Mesh, originOf: (mark: number) => Origin): Part[] 
     const end = runIndex[run + 1] ?? triVerts.length;
     let part: Part | undefined; // mostly the same as that of the triangle before
     for (let corner = runIndex[run]!; corner < end; corner += 3) {
-      const root = roots[triVerts[corner]!]!;
+      const root = groups.groupOf(triVerts[corner]!);
       if (part?.root !== root) {
         part = byRoot.get(root) ?? { root, origin, triangles: [] };
         byRoot.set(root, part);
@@ -86,28 +87,16 @@ function splitTriangles(mesh: Mesh, originOf: (mark: number) => Origin): Part[] 
   return [...byOrigin.values()].flatMap((byRoot) => [...byRoot.values()]);
 }
 
-/** For each vertex one that stands for all that are connected with it. */
+/** Tells which vertices are connected. */
 function joinVertices({ triVerts, numProp, vertProperties, mergeFromVert, mergeToVert }: Mesh) {
-  const parents = new Uint32Array(vertProperties.length / numProp);
-  for (let vertex = 0; vertex < parents.length; vertex += 1) parents[vertex] = vertex;
-  const rootOf = (vertex: number): number => {
-    let root = vertex;
-    while (parents[root] !== root) {
-      parents[root] = parents[parents[root]!]!;
-      root = parents[root]!;
-    }
-    return root;
-  };
-  const join = (one: number, other: number) => {
-    parents[rootOf(one)] = rootOf(other);
-  };
-  for (let corner = 0; corner < triVerts.length; corner += 3) {
-    join(triVerts[corner]!, triVerts[corner + 1]!);
-    join(triVerts[corner]!, triVerts[corner + 2]!);
+  const groups = createGroups(vertProperties.length / numProp);
+  for (const [corner, vertex] of triVerts.entries()) {
+    groups.join(triVerts[corner - (corner % 3)]!, vertex);
   }
-  for (const [index, from] of (mergeFromVert ?? []).entries()) join(from, mergeToVert[index]!);
-  for (let vertex = 0; vertex < parents.length; vertex += 1) parents[vertex] = rootOf(vertex);
-  return parents;
+  for (const [index, from] of (mergeFromVert ?? []).entries()) {
+    groups.join(from, mergeToVert[index]!);
+  }
+  return groups;
 }
 
 function commonOwner(owners: readonly (Owner | undefined)[]): Owner | undefined {

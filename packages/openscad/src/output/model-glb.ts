@@ -6,6 +6,7 @@ import {
   edgeGroupUnit,
   formatPrimitiveSelector,
   groupEdges,
+  joinSurfaces,
   LINES,
   srgbToLinear,
   transformVertexArray,
@@ -185,21 +186,8 @@ function toLinear(color: Color | undefined): LinearColor | undefined {
 }
 
 function edgesOf(surfaces: readonly Surface[]): Float32Array {
-  const positions = new Float32Array(sumOf(surfaces, (one) => one.positions.length));
-  const indices = new Uint32Array(sumOf(surfaces, (one) => one.indices.length));
-  let firstPosition = 0;
-  let firstIndex = 0;
-  for (const surface of surfaces) {
-    positions.set(surface.positions, firstPosition);
-    for (const [at, vertex] of surface.indices.entries()) {
-      indices[firstIndex + at] = vertex + firstPosition / 3;
-    }
-    firstPosition += surface.positions.length;
-    firstIndex += surface.indices.length;
-  }
-  return detectEdges(transformVertexArray(positions), indices).positions;
-}
-
-function sumOf(surfaces: readonly Surface[], size: (surface: Surface) => number): number {
-  return surfaces.reduce((sum, surface) => sum + size(surface), 0);
+  const whole = joinSurfaces(
+    surfaces.map(({ positions, indices }) => ({ positions, triangles: indices })),
+  );
+  return detectEdges(transformVertexArray(whole.positions), whole.triangles).positions;
 }
