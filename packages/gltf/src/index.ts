@@ -118,7 +118,7 @@ export { projectSurfaceCoordinates, type ProjectedMesh } from './surface-coordin
 export { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from './svg-text.ts';
 export { addCadTopology, readCadTopology, withCadTopology } from './topology-extension.ts';
 export type { UsedNames } from './used-names.ts';
-export { computeNormal, dot, subtract, vectorAt, type Vector } from './vectors.ts';
+export { computeNormal, cross, dot, subtract, vectorAt, type Vector } from './vectors.ts';
 export {
   createVertexTransform,
   lengthScaleFromMillimeters,

@@ -1,4 +1,5 @@
-type Point = readonly [x: number, y: number, z: number];
+import { cross, dot, scaled } from '@zorlen/kinematics/vectors';
+import type { Point } from './places.ts';
 
 /** A plane that goes lengthwise through a thread. */
 export interface LengthwisePlane {
@@ -57,11 +58,4 @@ const STRAIGHT = 1e-6; // of the way from place to place; threads bend by a hund
 
 const bendOf = (a: Point, b: Point, c: Point): Point => add(add(a, c), scaled(b, -2));
 const add = (a: Point, b: Point): Point => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
-const scaled = (a: Point, factor: number): Point => [a[0] * factor, a[1] * factor, a[2] * factor];
-const dot = (a: Point, b: Point): number => a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 const length = (a: Point): number => Math.sqrt(dot(a, a));
-const cross = (a: Point, b: Point): Point => [
-  a[1] * b[2] - a[2] * b[1],
-  a[2] * b[0] - a[0] * b[2],
-  a[0] * b[1] - a[1] * b[0],
-];

@@ -1,3 +1,4 @@
+import { subtract } from '@zorlen/gltf';
 import { cross, dot, scaled, type Vector } from '@zorlen/kinematics/vectors';
 
 /**
@@ -48,7 +49,7 @@ function nameCylinder(turn: Turn, start: Vector, along: Vector): Surface | undef
   if (Math.hypot(...cross(turn.direction, along)) > tolerance || radius < tolerance)
     return undefined;
   const side = scaled(outwards, 1 / radius);
-  return [2, minus(start, outwards), along, side, cross(turn.direction, side), radius];
+  return [2, subtract(start, outwards), along, side, cross(turn.direction, side), radius];
 }
 
 function nameBallOrRing(
@@ -61,21 +62,17 @@ function nameBallOrRing(
   const outwards = outwardsTo(turn, center);
   const distance = dot(outwards, side);
   const isUpright = Math.hypot(...cross(turn.direction, up)) < tolerance;
-  const isInPlane = Math.hypot(...minus(outwards, scaled(side, distance))) < tolerance;
+  const isInPlane = Math.hypot(...subtract(outwards, scaled(side, distance))) < tolerance;
   if (!isUpright || !isInPlane) return undefined;
-  const frame = [minus(center, outwards), up, side, cross(turn.direction, side)];
+  const frame = [subtract(center, outwards), up, side, cross(turn.direction, side)];
   if (Math.abs(distance) < tolerance) return [4, ...frame, radius];
   return distance > radius ? [5, ...frame, distance, radius] : undefined;
 }
 
 /** From the axis to a point, at a right angle. */
 function outwardsTo({ point, direction }: Turn, target: Vector): Vector {
-  const offset = minus(target, point);
-  return minus(offset, scaled(direction, dot(offset, direction)));
-}
-
-function minus(a: Vector, b: Vector): Vector {
-  return [a[0] - b[0], a[1] - b[1], a[2] - b[2]];
+  const offset = subtract(target, point);
+  return subtract(offset, scaled(direction, dot(offset, direction)));
 }
 
 function readVectors(text: string): Vector[] {

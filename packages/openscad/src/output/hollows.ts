@@ -1,14 +1,13 @@
+import { cross, dot, subtract, type Vector } from '@zorlen/gltf';
 import type { Mesh } from 'manifold-3d';
-
-type Point = readonly [x: number, y: number, z: number];
 
 interface Shell<Part> {
   readonly part: Part;
   readonly triangles: readonly number[];
   /** Less than 0 for the boundary of a hollow, which faces inwards. */
   readonly volume: number;
-  readonly min: Point;
-  readonly max: Point;
+  readonly min: Vector;
+  readonly max: Vector;
 }
 
 /**
@@ -21,7 +20,7 @@ export function withHollows<Part>(
   trianglesOf: (part: Part) => readonly number[],
 ): Part[][] {
   if (parts.length < 2) return parts.map((part) => [part]);
-  const pointOf = (corner: number): Point => {
+  const pointOf = (corner: number): Vector => {
     const at = mesh.triVerts[corner]! * mesh.numProp;
     return [mesh.vertProperties[at]!, mesh.vertProperties[at + 1]!, mesh.vertProperties[at + 2]!];
   };
@@ -45,7 +44,7 @@ export function withHollows<Part>(
 function measure<Part>(
   part: Part,
   triangles: readonly number[],
-  pointOf: (corner: number) => Point,
+  pointOf: (corner: number) => Vector,
 ): Shell<Part> {
   const [min, max] = [
     [Infinity, Infinity, Infinity],
@@ -54,7 +53,7 @@ function measure<Part>(
   let volume = 0;
   for (const triangle of triangles) {
     const [a, b, c] = [0, 1, 2].map((corner) => pointOf(3 * triangle + corner)) as Triangle;
-    volume += determinant(a, b, c) / 6;
+    volume += dot(a, cross(b, c)) / 6;
     for (const point of [a, b, c]) {
       for (const axis of [0, 1, 2] as const) {
         min[axis] = Math.min(min[axis], point[axis]);
@@ -65,7 +64,7 @@ function measure<Part>(
   return { part, triangles, volume, min, max };
 }
 
-type Triangle = [Point, Point, Point];
+type Triangle = [Vector, Vector, Vector];
 
 function isWithin(inner: Shell<unknown>, outer: Shell<unknown>): boolean {
   return ([0, 1, 2] as const).every(
@@ -75,31 +74,18 @@ function isWithin(inner: Shell<unknown>, outer: Shell<unknown>): boolean {
 
 /** 1 for a point within the triangles, and 0 outside: the share of the view that they fill. */
 function winding(
-  point: Point,
+  point: Vector,
   triangles: readonly number[],
-  pointOf: (corner: number) => Point,
+  pointOf: (corner: number) => Vector,
 ): number {
   let angle = 0;
   for (const triangle of triangles) {
-    const [a, b, c] = [0, 1, 2].map((corner) => {
-      const [x, y, z] = pointOf(3 * triangle + corner);
-      return [x - point[0], y - point[1], z - point[2]] as const;
-    }) as Triangle;
+    const [a, b, c] = [0, 1, 2].map((corner) =>
+      subtract(pointOf(3 * triangle + corner), point),
+    ) as Triangle;
     const [p, q, r] = [a, b, c].map((side) => Math.hypot(...side)) as [number, number, number];
     const spread = p * q * r + dot(a, b) * r + dot(b, c) * p + dot(c, a) * q;
-    angle += 2 * Math.atan2(determinant(a, b, c), spread);
+    angle += 2 * Math.atan2(dot(a, cross(b, c)), spread);
   }
   return angle / (4 * Math.PI);
-}
-
-function dot(a: Point, b: Point): number {
-  return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-
-function determinant(a: Point, b: Point, c: Point): number {
-  return (
-    a[0] * (b[1] * c[2] - b[2] * c[1]) +
-    a[1] * (b[2] * c[0] - b[0] * c[2]) +
-    a[2] * (b[0] * c[1] - b[1] * c[0])
-  );
 }
