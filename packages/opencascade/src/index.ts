@@ -74,6 +74,7 @@ export {
 } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export { readStep, type StepShapes } from './step/read-step.ts';
+export { circleOppositeToSeam } from './step/split-pipes.ts';
 export type { ResolvedInterface, StepSolid } from './step/step-solid.ts';
 export { writeStep } from './step/write-step.ts';
 export {

@@ -61,7 +61,8 @@ function lineOppositeToSeam(oc: OpenCascadeInstance, face: TopoDS_Face): TopoDS_
   return new oc.BRepBuilderAPI_MakeEdge(new oc.gp_Pnt(...start!), new oc.gp_Pnt(...end!)).Edge();
 }
 
-function circleOppositeToSeam(oc: OpenCascadeInstance, face: TopoDS_Face): TopoDS_Edge {
+/** Where a ring can be divided into two halves. */
+export function circleOppositeToSeam(oc: OpenCascadeInstance, face: TopoDS_Face): TopoDS_Edge {
   using surface = new oc.BRepAdaptor_Surface(face, true);
   const middle = (surface.FirstUParameter() + surface.LastUParameter()) / 2;
   const [a, b, c] = [0, 1, 2].map((third): Vector => {

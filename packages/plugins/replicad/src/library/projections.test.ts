@@ -61,6 +61,7 @@ test.for([
   ['a rounded knob from the front', knob, 'front', 2 * 6 + 2 * 26 + 2 * 30 + 4 * PI],
   ['a ball without hidden lines', makeSphere(10), 'XY', 2 * PI * 10],
   ['a round ring without hidden lines', tube, 'XY', 2 * PI * (40 + 30)],
+  ['a round ring whose seam lies on its outline', tube, 'front', 4 * 35 + 2 * PI * 5],
   ['a wire that crosses its line in five waves', waveWire, 'XY', waveWire.length],
   ['a band from its side', band.revolve(), 'YZ', 2 * 60 + 2 * 10 + 2 * 5 * PI + 2 * 70],
   ['a ring whose rims are rounded until they meet', bead, 'XY', 2 * PI * (40 + 36 + 32) + 4 * 4],

@@ -1,5 +1,5 @@
-import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { AnyShape, Drawing, Edge, ProjectionCamera } from 'replicad';
+import { circleOppositeToSeam, type OpenCascadeInstance } from '@zorlen/opencascade';
+import type { AnyShape, Drawing, Edge, Face, ProjectionCamera } from 'replicad';
 import { drawCurves, drawLinesOnce } from './drawings/repeated-lines.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
 import { refuseHolders } from './shape-arguments.ts';
@@ -41,8 +41,8 @@ export function drawWithoutSeams(library: ReplicadLibrary): ReplicadLibrary {
     ...library,
     drawProjection(shape, side = 'front') {
       refuseHolders(shape);
-      const copy = copyWithSmoothSeams(library, shape);
       const camera = side instanceof library.ProjectionCamera ? side : library.lookFromPlane(side);
+      const copy = copyWithSmoothSeams(library, shape, camera);
       const { visible, hidden } = drawSides(library, copy, camera);
       const frame = frameOf(library, copy, camera);
       copy.delete();
@@ -96,11 +96,15 @@ function drawEdges(library: ReplicadLibrary, edges: readonly Edge[]): Drawing {
 }
 
 /** OpenCascade draws no seam that it knows to be smooth, and forgets that of those that an operation has shortened. */
-function copyWithSmoothSeams(library: ReplicadLibrary, { wrapped }: AnyShape): AnyShape {
+function copyWithSmoothSeams(
+  library: ReplicadLibrary,
+  { wrapped }: AnyShape,
+  camera: ProjectionCamera,
+): AnyShape {
   const oc = library.getOC() as OpenCascadeInstance;
   using place = new oc.gp_Trsf();
   using copying = new oc.BRepBuilderAPI_Transform(wrapped, place, true, false);
-  const copy = copying.Shape();
+  const copy = divideRings(library, copying.Shape(), camera);
   for (const part of explore(library, copy, 'faces')) {
     using face = oc.TopoDS.Face(part);
     for (const side of explore(library, part, 'edges')) {
@@ -111,6 +115,53 @@ function copyWithSmoothSeams(library: ReplicadLibrary, { wrapped }: AnyShape): A
     }
   }
   return library.cast(copy);
+}
+
+/**
+ * OpenCascade loses a quarter of a ring's outline that runs along the seam and meets the ring's top there. Between two
+ * halves, it doesn't.
+ */
+function divideRings(
+  library: ReplicadLibrary,
+  shape: AnyShape['wrapped'],
+  { direction }: ProjectionCamera,
+): AnyShape['wrapped'] {
+  const oc = library.getOC() as OpenCascadeInstance;
+  const circles = explore(library, shape, 'faces')
+    .map((part) => oc.TopoDS.Face(part))
+    .filter((face) => isRingOverTop(oc, face))
+    .map((face) => circleOppositeToSeam(oc, face))
+    .filter((circle) => {
+      const edge = new library.Edge(circle);
+      const depths = [0, 0.25, 0.5].map((part) => edge.pointAt(part).dot(direction));
+      return Math.max(...depths) - Math.min(...depths) < SMOOTHNESS;
+    })
+    .toArray();
+  if (circles.length === 0) return shape;
+  using shapes = new oc.NCollection_List_TopoDS_Shape();
+  shapes.Append(shape);
+  using tools = new oc.NCollection_List_TopoDS_Shape();
+  for (const circle of circles) tools.Append(circle);
+  using splitter = new oc.BRepAlgoAPI_Splitter();
+  splitter.SetArguments(shapes);
+  splitter.SetTools(tools);
+  splitter.Build();
+  const divided = splitter.Shape();
+  oc.BRepLib.EncodeRegularity(divided, SMOOTHNESS);
+  return divided;
+}
+
+/** Whether a face goes all the way along a ring, and on both sides of its top or its bottom. */
+function isRingOverTop(oc: OpenCascadeInstance, face: Face['wrapped']): boolean {
+  using quick = new oc.BRepAdaptor_Surface(face, false);
+  if (quick.GetType() !== 'GeomAbs_Torus') return false;
+  using surface = new oc.BRepAdaptor_Surface(face, true);
+  if (surface.LastUParameter() - surface.FirstUParameter() < 2 * Math.PI - SMOOTHNESS) return false;
+  // The top lies a quarter turn from the ring's outer side, and the bottom half a turn from there.
+  const [start, end] = [surface.FirstVParameter(), surface.LastVParameter()].map(
+    (angle) => angle / Math.PI + 0.5,
+  ) as [number, number];
+  return Math.floor(start + SMOOTHNESS) + 1 < end - SMOOTHNESS;
 }
 
 const SMOOTHNESS = 1e-4; // in radians

@@ -28,7 +28,7 @@ test.for([
   ['a board with rounded corners from its end', rounded, 'YZ', [294, 19], 2],
   ['a board with a tenon from above', makeBaseBox(200, 60, 20).fuse(tenon), 'XY', [225, 60], 1],
   ['a pin with a bead around it', beaded, 'front', [48, 30], 3],
-  ['a ring from its side', tube, 'YZ', [48, 8], 0],
+  ['a ring from its front', tube, 'front', [48, 8], 0],
   ['a bar rounded by exactly what fits', rod, 'front', [60, 10], 1],
 ] as const)('%s has one closed outline around it', ([, part, side, size, lineCount]) => {
   const outlines = joinLines(library, drawProjection(part, side).visible);
