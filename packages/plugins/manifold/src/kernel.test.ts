@@ -293,6 +293,16 @@ test('a model without geometry is empty, and warns when it returned nothing', as
   }
 });
 
+test.for<[text: string, size: readonly number[]]>([
+  ['Manifold.cube([1, 2, 3]).scale(2, 2, 2)', [2, 4, 6]],
+  ['CrossSection.square([1, 2]).scale(2, 2).extrude(3)', [2, 4, 3]],
+  ['Manifold.cube([1, 2, 3]).mirror(1, 0, 0)', [1, 2, 3]],
+  ['Manifold.cube(2, 1)', [2, 2, 2]],
+])('%s has the shape that it reads, without brackets too', async ([text, size]) => {
+  const { handle, render } = await evaluate(`export default ${text};`);
+  expect(read((await render(handle)).content)).toMatchObject([{ primitives: [{ size }] }]);
+});
+
 test.for<[fault: string, text: string, message: string, line?: number]>([
   ['returns a number', 'export default () => 5;', 'The model must return solids'],
   ['lists several other things', 'export default [[null, false], 5];', 'The model must return'],
@@ -306,6 +316,11 @@ test.for<[fault: string, text: string, message: string, line?: number]>([
     `export default () => ${solid};`,
     'several numbers need brackets. Write',
   ]),
+  [
+    'leaves out the brackets of a cube, which lay around the origin so far',
+    'export default () => Manifold.cube(2, 2, 2);',
+    'Write cube([2, 2, 2]), or cube([2, 2, 2], true) around the origin.',
+  ],
   [
     'centres a cylinder as if it were a cube',
     'export default () => Manifold.cylinder(9, 3, true);',

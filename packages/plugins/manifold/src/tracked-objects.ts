@@ -20,8 +20,16 @@ type Method = (this: unknown, ...args: unknown[]) => unknown;
 /** These take one shape, and pass over the others that a model gives them, as in `plate.subtract(slot, hole)`. */
 const combining = new Set(['add', 'subtract', 'intersect']);
 
-/** These take several numbers only as a list, and pass over all but the first, as in `Manifold.cube(10, 20, 30)`. */
-const listing = new Set(['cube', 'square', 'scale', 'mirror']);
+/**
+ * These take several numbers only as a list, and pass over all but the first. Tells whether that gives another shape, as in
+ * `Manifold.cube(10, 20, 30)`: `scale(2, 2, 2)` is what it reads, and a second number alone may stand for "center".
+ */
+const misread: Readonly<Record<string, (numbers: readonly unknown[]) => boolean>> = {
+  cube: ({ length }) => length > 2,
+  square: ({ length }) => length > 1,
+  scale: (numbers) => new Set(numbers).size > 1,
+  mirror: ([, ...others]) => others.some(Boolean),
+};
 
 /**
  * Notes every object that a call of the library takes or returns. The library's own collector knows only what its
@@ -112,9 +120,15 @@ function refuseMissingNumber(name: string, value: unknown): void {
 }
 
 function refuseMisplaced(name: string, args: readonly unknown[]): void {
-  if (listing.has(name) && typeof args[0] === 'number' && typeof args[1] === 'number') {
-    const numbers = args.filter((value) => typeof value === 'number').join(', ');
-    throw new TypeError(`${name}: several numbers need brackets. Write ${name}([${numbers}]).`);
+  const isMisread = misread[name];
+  const numbers = isMisread ? args.filter((value) => typeof value === 'number') : [];
+  if (isMisread?.(numbers)) {
+    const list = `[${numbers.join(', ')}]`;
+    // Models that wrote it so far have it there.
+    const centred = /cube|square/.test(name) ? `, or ${name}(${list}, true) around the origin` : '';
+    throw new TypeError(
+      `${name}: several numbers need brackets. Write ${name}(${list})${centred}.`,
+    );
   }
   // The library would take it for an upper radius of 1 or 0.
   if (name === '_Cylinder' && typeof args[2] === 'boolean') {
