@@ -8,6 +8,12 @@ import { placeIfFree, renameOver } from '@zorlen/filesystem/atomic-write';
 /** Git holds all of them but that of the index for moments only. */
 const leftAfter = 10 * 60 * 1000; // milliseconds
 
+/** A project that was copied in the midst of a save has a new lock that nobody holds. */
+const leftAfterSeen = 50 * 1000; // milliseconds in which this process finds it unchanged. A failed save is tried again after 60 s.
+
+/** When each lock was found first, by the clock of this process. */
+const found = new Map<string, number>();
+
 /** A Git that moves a ref holds its lock for less, also on a busy disk. */
 const longestMove = 3000; // milliseconds
 const lookEvery = 10; // milliseconds
@@ -41,7 +47,9 @@ async function momentaryLocksIn(gitFolder: string): Promise<string[]> {
 
 async function isOld(lock: string): Promise<boolean> {
   const stats = await stat(lock).catch(() => undefined);
-  return stats !== undefined && Date.now() - stats.mtimeMs > leftAfter;
+  if (!stats) return false;
+  const since = found.getOrInsert(`${stats.dev}:${stats.ino}:${stats.mtimeMs}`, performance.now());
+  return Date.now() - stats.mtimeMs > leftAfter || performance.now() - since > leftAfterSeen;
 }
 
 /** Removes a lock as long as it is the one that is meant. Returns whether it was. */

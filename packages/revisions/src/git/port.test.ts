@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { canRun } from '@zorlen/core/testing';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository } from '../fixtures/git-folder.ts';
 import { ada, bytes, openProject, revisionOf, textsOf, treeOf } from '../fixtures/revisions.ts';
 
@@ -124,6 +124,23 @@ test('a ref moves only from where it is expected', async () => {
     cause: { message: expect.stringMatching(/main\.lock/) },
   });
 });
+
+test.each(['HEAD', 'refs/heads/main'])(
+  'a copied project whose %s is locked by nobody is saved after a minute',
+  async (name) => {
+    const { folder, port, save } = openProject();
+    await port.initStore();
+    const first = await save(treeOf({ a: '1' }));
+    const second = await save(treeOf({ a: '2' }));
+    writeFileSync(join(folder, `.git/${name}.lock`), '');
+    const move = () => port.updateRef({ name: 'main', expectedHead: second, head: first });
+    await expect(move()).rejects.toThrow();
+    await expect(move()).rejects.toThrow();
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000);
+    onTestFinished(() => clock.mockRestore());
+    expect(await move()).toMatchObject({ status: 'updated' });
+  },
+);
 
 test('the first save stores no file again that the person’s own Git has', async () => {
   const { folder, port, git, save } = openProject();
