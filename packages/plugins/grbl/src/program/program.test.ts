@@ -198,10 +198,6 @@ const beginnings: readonly (readonly [program: string, sidewaysFrom: string | un
   ['G10L20P1X0Y0\nG0Z5\nX60', undefined],
   ['G1Z-1F100\nX60', 'G54'],
   ['G53G0Z-5\nG0X60', undefined],
-  ['G0X0Y0\nG0Z5\nX60', undefined], // as after setting the zero there
-  ['G0X0Y0\nX60', 'G54'],
-  ['G17G2X0Y0I5F100\nG0Z5', 'G54'],
-  ['G53G0X0\nG0Z5', 'G54'],
   ['G91G28Z0\nG90G0X60', undefined],
   ['G28\nG0Z5', 'G54'],
   ['G91G0Z2\nX60', 'G54'],

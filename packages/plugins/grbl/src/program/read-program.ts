@@ -4,8 +4,10 @@ import {
   faultOfLine,
   isWorkOffset,
   MILLIMETRES_PER_INCH,
+  movesAxes,
   programLines,
   type GcodeFault,
+  type NumberedLine,
   readGcodeLine,
   sidewaysFrom,
   ToolPath,
@@ -31,6 +33,8 @@ export interface GrblProgram {
   readonly machineExtents: Extents;
   /** The zero from which it moves X or Y before it has raised Z above that. */
   readonly sidewaysFrom: string | undefined;
+  /** With the bit on the stock's top, it would draw a line there at full speed before it first moves Z. */
+  readonly dragsBit: boolean;
 }
 
 export interface BitChange {
@@ -85,7 +89,6 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     }
     const { system: used } = path;
     if (system && system !== used) endStage(used);
-    const before = sideways === undefined ? path.place : undefined;
     const isTooLong = words.length > LONGEST_LINE;
     const fault = isTooLong ? { error: 11 } : 'error' in read ? read : undefined;
     const error =
@@ -99,7 +102,7 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
       const units = /G2[01](?![\d.])/.exec(words)?.[0];
       if (units) path.scale = units === 'G20' ? MILLIMETRES_PER_INCH : 1;
     }
-    if (!('error' in read)) sideways ??= sidewaysFrom(read, path, before);
+    if (!('error' in read)) sideways ??= sidewaysFrom(read, path);
     if (isLifted && /Z/.test(words)) {
       // G28, G30 and G53 go to a place of the machine, wherever Z stands.
       const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);
@@ -124,7 +127,26 @@ export function readGrblProgram(text: string, name: string, start?: ToolPathStar
     stages,
     machineExtents: path.machine.value,
     sidewaysFrom: sideways || undefined,
+    dragsBit: dragsBit(lines, start),
   };
+}
+
+function dragsBit(lines: readonly NumberedLine[], start?: ToolPathStart): boolean {
+  const path = new ToolPath(start);
+  let isAway = false;
+  for (const { text } of lines) {
+    const line = readGcodeLine(withoutBitChange(text));
+    if ('error' in line) continue;
+    const { x = 0, y = 0 } = path.place; // where nobody knows it, most programs begin at their zero
+    path.follow(line);
+    const isParking = /^G(?:28|30)$/.test(line.commands.get('once') ?? '');
+    if (isParking || (movesAxes(line) && line.values.has('Z'))) return isAway;
+    if (!movesAxes(line)) continue;
+    if (path.motion !== '0') return false; // it cuts or probes at the height that somebody has chosen
+    const { place } = path;
+    isAway ||= Math.hypot((place.x ?? x) - x, (place.y ?? y) - y) > 0.01;
+  }
+  return false;
 }
 
 const relativeAfterChange =

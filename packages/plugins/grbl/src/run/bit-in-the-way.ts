@@ -9,7 +9,7 @@ import type { GrblProgram } from '../program/read-program.ts';
 
 export function bitInTheWay(
   controller: GrblController,
-  { sidewaysFrom, stages }: Pick<GrblProgram, 'sidewaysFrom' | 'stages'>,
+  { sidewaysFrom, dragsBit }: Pick<GrblProgram, 'sidewaysFrom' | 'dragsBit'>,
   isZeroWrong = false,
 ): string | undefined {
   const { run, machine, travel } = controller;
@@ -22,7 +22,7 @@ export function bitInTheWay(
     zero: origin && shifted(controller, origin).z,
     top: travel?.z.max,
     stopped: hasStopped ? endedHeight : undefined,
-    isLowered: stages.some(({ extents }) => extents.z),
+    isDragged: dragsBit,
   });
 }
 

@@ -413,23 +413,33 @@ test('whoever lets another bit cut from the old Z zero is told of it until Z is 
   assert.deepEqual(await run('T3M6'), []);
 });
 
-test('with the bit on the zero, as after setting it, no program begins sideways unless it never moves Z', async () => {
-  const shop = await openReadyWorkshop();
-  await shop.use('motion:motion.step', { axis: 'z', distance: -10, feed: 3000 });
-  await shop.until((report) => positionOf(report)?.['z'] === -10);
-  await shop.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
-  const program = 'G0X10\nZ5\nG1Z-1F100';
-  const prepared = await shop.prepare(program);
-  assert(prepared.status === 'blocked');
-  const { detail } = prepared.checks.find(({ id }) => id === 'bit')!;
-  assert.equal(
-    detail,
-    'The bit stands on the zero, and the program first moves sideways. Raise it first.',
-  );
-  assert.equal((await shop.load(program)).status, 'rejected');
-  assert.equal((await shop.prepare(`G0X0Y0\nZ5\n${program}`)).status, 'ready');
-  assert.equal((await shop.load('G0X10\nG1Y5F100')).status, 'accepted');
-});
+test.for([true, false])(
+  'with the bit on the zero, programs don’t draw a line there before they raise it (homing switches: %s)',
+  async (homingSwitches) => {
+    const shop = await openWorkshop({ homingSwitches });
+    if (homingSwitches) await shop.home();
+    await shop.use('motion:motion.step', { axis: 'z', distance: -10, feed: 3000 });
+    await shop.until((report) => positionOf(report)?.['z'] === -10);
+    await shop.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
+    const program = 'G0X10\nZ5\nG1Z-1F100';
+    const prepared = await shop.prepare(program);
+    assert(prepared.status === 'blocked');
+    const { detail } = prepared.checks.find(({ id }) => id === 'bit')!;
+    assert.equal(
+      detail,
+      'The bit stands on the zero, and the program first moves sideways. Raise it first.',
+    );
+    assert.equal((await shop.load(program)).status, 'rejected');
+    const others = [
+      `G0X0Y0\nZ5\n${program}`,
+      'G28\nG0X10\nZ5',
+      'G1Z-1F100\nX10', // a cut from where the bit stands
+      'G0X10\nG1Y5F100\nG0Z-1\nG1X0', // a laser that was focused there
+      'G91\nG38.2X10F100\nG0X-2\nZ10',
+    ];
+    for (const other of others) assert.equal((await shop.prepare(other)).status, 'ready', other);
+  },
+);
 
 test('a job is prepared with what stands against it', async () => {
   const shop = await openWorkshop();
