@@ -162,7 +162,12 @@ function runModel(
   }
   return run === main
     ? (run as ModelFunction)(withLibrary(parameters, library), parameters)
-    : (run as ModelFunction)(parameters);
+    : (run as ModelFunction)(...(takesSizes(run, parameters) ? [] : [parameters]));
+}
+
+/** A function such as `bolt(length = 20)`, made for other models to call, is shown with its own sizes. */
+function takesSizes(run: object, parameters: JsonObject): boolean {
+  return Object.keys(parameters).length === 0 && /^[^(]*\([\w$]+=[-.\d'"`]/.test(String(run));
 }
 
 /**

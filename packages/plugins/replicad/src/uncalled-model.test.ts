@@ -1,5 +1,7 @@
 import { startKernel } from '@zorlen/module-vm/testing';
+import type { AnyShape } from 'replicad';
 import { expect, test } from 'vitest';
+import type { ReplicadHandle } from './handle.ts';
 import { replicad } from './index.ts';
 
 const uncalled = 'a function, not the shape that it gives. Call it, as in "part(defaultParams)';
@@ -61,4 +63,17 @@ test('an imported model that is called without its sizes tells how to give them'
   );
   expect(await messageOf('b.ts')).toMatch(/'height' of 'undefined' as it is undefined\.$/);
   expect(await messageOf('c.ts')).toMatch(/'screws\[name\]' as it is undefined\.$/);
+});
+
+test.for([
+  'function bolt(length = 20) { return makeCylinder(2, length); }',
+  'async (length = -20, radius = 2) => makeCylinder(radius, -length);',
+  '({ length = 20 }) => makeCylinder(2, length);',
+  '(sizes = { length: 5 }) => makeCylinder(2, sizes.length ?? 20);',
+])('a model for others is shown with its own sizes: %s', async (model) => {
+  const { evaluate } = await startKernel<ReplicadHandle>(replicad(), {
+    'a.ts': `import { makeCylinder } from 'replicad'; export default ${model}`,
+  });
+  const handle = await evaluate('a.ts');
+  expect((handle.shapes[0]!.shape as AnyShape).boundingBox.depth).toBeCloseTo(20);
 });
