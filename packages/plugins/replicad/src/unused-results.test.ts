@@ -68,6 +68,20 @@ test('a result that nobody takes is told at its line', async () => {
   });
 });
 
+test('shapes that a comma or square brackets leave out are told', async () => {
+  await expectTold({
+    'a.ts': `${solids}
+      const sizes = { cut: [1, 2], shell: { thin: 1 } };
+      const middle = (a, b) => (a + b) / sizes.cut[1];
+      const text = 'return it, or leave it';
+      export default () => {
+        const parts = [plate.cut[hole], hole.clone().fuse(plate)]; // told
+        if (middle(1, sizes.shell['thin']) > 5) return [plate, hole], text;
+        return plate, parts; // told
+      };`,
+  });
+});
+
 test.for([
   'class Board { part = plate; cut(tool, times = Math.max(1, 2)) { this.part = this.part.cut(tool); } }',
   'class Board { part = plate; cut = (tool) => { this.part = this.part.cut(tool); }; }',

@@ -13,28 +13,49 @@ const loopStart = String.raw`\.forEach\((?:[\p{ID_Continue}$]+|\([^()]*\))=>`;
 const part = String.raw`(?!return\b)(?<name>[\p{ID_Continue}$]+)(?<path>(?:\.[\p{ID_Continue}$]+|\[[^[\]]*\])*)`;
 const call = String.raw`(?<call>\.(?<change>${changes})|\.clone\(\)\.(?:${changes}|${moves}))\(`;
 const unusedResults = new RegExp(`(?<=${statementStart}|${loopStart})${part}${call}`, 'gu');
+/** As in `return box, lid`, which gives the last one alone. Only texts have a space behind their commas. */
+const droppedShapes = /\breturn (?<name>[\p{ID_Continue}$]+),(?! )/gu;
 const furtherCall = new RegExp(String.raw`^\.(?:${changes}|${moves})\(`);
 
 /** Warns of `plate.cut(hole);`, which makes no hole here, though it does in many CAD programs. */
-export function warnOfUnusedResults({
-  code,
-  sourceMap,
-  entryUrl,
-}: ModelModule): readonly KernelIssue[] {
-  return [...code.matchAll(unusedResults)].flatMap(({ 0: found, index, groups }) => {
+export function warnOfUnusedResults(model: ModelModule): readonly KernelIssue[] {
+  const { code } = model;
+  const unused = code.matchAll(unusedResults).flatMap(({ 0: found, index, groups }) => {
     const { name, path, call, change } = groups as Readonly<Record<string, string>>;
     if (change && definesFunction(code, change)) return [];
     if (isRead(code, index + found.length)) return [];
-    const lines = code.slice(0, index).split('\n');
-    const place = new Error();
-    place.stack = `at ${name} (${entryUrl}:${lines.length}:${lines.at(-1)!.length + 1})`;
-    const { location, stackFrames } = createModelIssue(place, { kernelId, sourceMap, entryUrl });
-    if (!location) return []; // a package does it
-    const part = `${stackFrames![0]!.functionName}${path}`; // the bundler may have renamed it
-    const result = `${part}${call}(…)`;
-    const message = `${result} changes nothing by itself: it gives a new shape. Write "const result = ${result}", and go on with that, or in a loop "${part} = ${result}".`;
-    return [{ ...createModelWarning(kernelId, message), location }];
+    return warnAt(model, index, name!, (known) => {
+      const part = `${known}${path}`;
+      const result = `${part}${call}(…)`;
+      return `${result} changes nothing by itself: it gives a new shape. Write "const result = ${result}", and go on with that, or in a loop "${part} = ${result}".`;
+    });
   });
+  const dropped = code.matchAll(droppedShapes).flatMap(({ index, groups }) => {
+    const name = groups!['name']!;
+    return warnAt(
+      model,
+      index + 'return '.length,
+      name,
+      (known) =>
+        `"return ${known}, …" gives only what stands last. To return several shapes, write "return [${known}, …]".`,
+    );
+  });
+  return [...unused, ...dropped];
+}
+
+function warnAt(
+  { code, sourceMap, entryUrl }: ModelModule,
+  index: number,
+  name: string,
+  describe: (name: string) => string,
+): readonly KernelIssue[] {
+  const lines = code.slice(0, index).split('\n');
+  const place = new Error();
+  place.stack = `at ${name} (${entryUrl}:${lines.length}:${lines.at(-1)!.length + 1})`;
+  const { location, stackFrames } = createModelIssue(place, { kernelId, sourceMap, entryUrl });
+  if (!location) return []; // a package does it
+  const message = describe(stackFrames![0]!.functionName!); // the bundler may have renamed it
+  return [{ ...createModelWarning(kernelId, message), location }];
 }
 
 /** Whether the model reads something of what a call gives, as in `plate.cut(hole).solids.forEach(…)`. */

@@ -21,7 +21,7 @@ import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
 import type { ReplicadLibrary } from './replicad-library.ts';
-import { refuseHoldersInCompounds } from './shape-arguments.ts';
+import { refuseHoldersInCompounds, warnOfSquareBrackets } from './shape-arguments.ts';
 import { refuseOtherSizes } from './sizes.ts';
 import { createStepImport } from './step-import.ts';
 import { createStlImport } from './stl-import.ts';
@@ -66,6 +66,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library); // each moved copy of a solid has geometry of its own, and is meshed anew
   warnOfMisplacedAxes(library); // `rotate(90, 'X')` turns around z without a word
   selectBeforeChange(library, await import('replicad/shape-functions')); // a radius of 0 rounds by 1
+  warnOfSquareBrackets(library); // `box.cut[hole]` gives nothing without a word
   protectDrawings(library); // reading a drawing's box can change the drawing
   combineByFaces(library); // a plate with two notches is drawn twice
   offsetWholeOutlines(library); // some outlines shrink where they should grow

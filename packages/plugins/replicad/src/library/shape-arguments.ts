@@ -30,6 +30,22 @@ export function warnOfFurtherShapes(verb: string, further: readonly unknown[]): 
   );
 }
 
+/** Warns of `box.cut[hole]`, which asks for a member that is named as the hole, and gives nothing. */
+export function warnOfSquareBrackets({ Drawing, Shape }: ReplicadLibrary): void {
+  for (const { prototype } of [Drawing, Shape]) {
+    Object.defineProperty(prototype, Symbol.toPrimitive, {
+      value(hint: string) {
+        if (hint === 'string') {
+          warnOfModel(
+            'A shape is used as a text here. To cut it out or to join it, write round brackets, as in "box.cut(hole)" in place of "box.cut[hole]".',
+          );
+        }
+        return hint === 'number' ? NaN : String({});
+      },
+    });
+  }
+}
+
 function faultOf(given: unknown, joinedBy: string): string | undefined {
   if (typeof given === 'function') {
     return `This is ${describeUncalled()}.`;
