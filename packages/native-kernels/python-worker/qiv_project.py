@@ -44,8 +44,6 @@ class Outcome:
     """The variables of a script's top level, those that it finished last at the end."""
     variables: dict = field(default_factory=dict)
     """All that its top level has, also functions and what it imports."""
-    opened: list = field(default_factory=list)
-    """The project's files that it has read, or looked for in vain, and the folders that it has listed."""
 
 
 class Project:
@@ -82,9 +80,9 @@ class Project:
             if exit.code not in (None, 0):
                 raise
         finally:
-            outcome.opened = sorted(path for path in self._opened if not self._has_made_folder(path))
+            opened = sorted(path for path in self._opened if not self._has_made_folder(path))
             self._opened = None
-            tell({"type": "opened", "paths": outcome.opened})  # also of a model that fails: it may want another file
+            tell({"type": "opened", "paths": opened})  # also of a model that fails: it may want another file
             self._tell_written()
         outcome.variables = vars(module)
         outcome.named = {name: vars(module)[name] for name in _names_in(tree) if name in vars(module)}

@@ -8,7 +8,7 @@ import type { PythonWorkerOptions, PythonWorkerRecord } from '../python/worker-o
 import { createPythonWorkspaceMirror } from '../python/workspace-mirror.ts';
 import type { WorkspaceMirror } from '../session/workspace-mirror.ts';
 import type { Analysis } from './analysis.ts';
-import type { PythonModelHandle } from './evaluation.ts';
+import type { ModelRun, PythonModelHandle } from './evaluation.ts';
 
 export interface PythonKernelContext {
   readonly kernelId: string;
@@ -18,8 +18,8 @@ export interface PythonKernelContext {
   readonly implementationAssets: readonly ContentDigest[];
   /** The files and folders that each model has read or missed, which its source may not tell. */
   readonly observedDependencies: Map<string, readonly string[]>;
-  /** The operation in which each model was last built once more for what it has read or missed. */
-  readonly repeatedIn: Map<string, number>;
+  /** Of a model that is asked for once more, now that its files are known. */
+  earlierRun?: ModelRun | undefined;
   analysis?: {
     readonly operationId: number;
     readonly key: string;
@@ -51,7 +51,6 @@ export async function createContext(
     mirror,
     implementationAssets: digests.map((digest) => `sha256:${digest}` as const),
     observedDependencies: new Map(),
-    repeatedIn: new Map(),
   };
 }
 

@@ -1,5 +1,10 @@
-import { assertRootedPath } from '@zorlen/core';
-import type { KernelEvaluateRequest, KernelEvaluateResult, KernelRuntime } from '@zorlen/runtime';
+import { assertRootedPath, isEqual } from '@zorlen/core';
+import type {
+  KernelEvaluateRequest,
+  KernelEvaluateResult,
+  KernelRuntime,
+  WorkerLogEntry,
+} from '@zorlen/runtime';
 import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { z } from 'zod';
@@ -31,7 +36,6 @@ export interface PythonModelHandle extends PythonModelFacts {
 
 const evaluationSchema = modelFactsSchema.extend({
   handleId: z.string(),
-  opened: z.array(z.string()),
   partCount: z.int().min(0),
   /** The library's version. */
   version: z.string().nullable(),
@@ -44,28 +48,62 @@ const eventSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('opened'), paths: z.array(z.string()) }),
 ]);
 
+/** What a model has left when it ended. */
+export interface ModelRun {
+  readonly request: KernelEvaluateRequest;
+  readonly operationId: number;
+  /** That of the project's copy. */
+  readonly revision: number;
+  readonly opened: readonly string[];
+  readonly printed: readonly WorkerLogEntry[];
+  /** Settled, also with the model's failure. */
+  readonly made: Promise<MadeModel>;
+}
+
+type MadeModel = z.output<typeof evaluationSchema> & Pick<PythonModelHandle, 'sessionGeneration'>;
+
+/** A model that fails may work once a file has come that it looked for. */
 export async function evaluateModel(
   request: KernelEvaluateRequest,
   runtime: KernelRuntime,
   context: PythonKernelContext,
 ): Promise<KernelEvaluateResult<PythonModelHandle>> {
-  const { session, kernelId } = context;
-  const { entryPath } = request;
-  const { opened, partCount, version, ...model } = await runModel(request, runtime, context);
-  const handle = { ...model, sessionGeneration: session.generation! };
-  const areSourcesKnown = await knowOpened(opened, entryPath, runtime, context).catch(
-    async (error: unknown) => {
-      await releaseModel(handle, runtime, context);
-      throw error;
-    },
-  );
+  const run =
+    (await takeEarlierRun(request, runtime, context)) ??
+    (await runModel(request, runtime, context));
+  context.earlierRun = run;
+  const areSourcesKnown = await knowOpened(run.opened, request.entryPath, runtime, context);
+  context.earlierRun = undefined;
+  const { partCount, version, ...handle } = await run.made;
   return {
     handle: { ...handle, hasUnforeseenSources: !areSourcesKnown },
     issues: [
-      ...(partCount === 0 ? [createNothingReturnedIssue(kernelId)] : []),
-      ...(version === null ? [] : await findOtherVersions(version, kernelId, runtime)),
+      ...(partCount === 0 ? [createNothingReturnedIssue(context.kernelId)] : []),
+      ...(version === null ? [] : await findOtherVersions(version, context.kernelId, runtime)),
     ],
   };
+}
+
+/** Asked for once more with all the files that it turned out to be of, a model runs again only if one has changed. */
+async function takeEarlierRun(
+  request: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  context: PythonKernelContext,
+): Promise<ModelRun | undefined> {
+  const { earlierRun: run, mirror } = context;
+  if (!run) return undefined;
+  context.earlierRun = undefined;
+  const isSame =
+    run.operationId === runtime.operationId &&
+    run.revision === mirror.revision &&
+    isEqual(run.request, request);
+  if (isSame) {
+    for (const { message } of run.printed) console.log(message); // which belongs to the build that lasts
+    return run;
+  }
+  const made = await run.made.catch(() => undefined);
+  if (made) await releaseModel(made, runtime, context);
+  return undefined;
 }
 
 export async function releaseModel(
@@ -79,17 +117,16 @@ export async function releaseModel(
 /** There, a model also finds a file by capitals and accents of another form, and would wait for it forever. */
 const sameOnMac = (path: string) => path.normalize().toLowerCase();
 
-/** Gives it the large files that it reads. One that fails may work once a file has come that it looked for. */
+/** Gives it the large files that it reads. */
 async function runModel(
-  { entryPath, parameters }: KernelEvaluateRequest,
-  runtime: KernelRuntime,
-  context: PythonKernelContext,
-) {
-  const { filesystem, signal } = runtime;
-  const { session, mirror } = context;
+  request: KernelEvaluateRequest,
+  { filesystem, operationId, signal, printed }: KernelRuntime,
+  { session, mirror }: PythonKernelContext,
+): Promise<ModelRun> {
+  const { entryPath, parameters } = request;
   const unreadable = new AbortController();
   let opened: readonly string[] = [];
-  const running = session.request({
+  const making = session.request({
     method: 'evaluate',
     params: { entryPath, parameters },
     schema: evaluationSchema,
@@ -103,14 +140,13 @@ async function runModel(
         .catch((error: unknown) => unreadable.abort(error));
     },
   });
-  return running.catch(async (error: unknown) => {
-    if (!signal.aborted) await knowOpened(opened, entryPath, runtime, context);
-    throw error;
-  });
+  const made = making.then((model) => ({ ...model, sessionGeneration: session.generation! }));
+  await made.catch(() => undefined);
+  return { request, operationId, revision: mirror.revision, opened, printed: printed(), made };
 }
 
 /**
- * Has the model built once more if it has read, listed or missed what nobody knew of. From now on that is foreseen.
+ * Has the model asked for once more if it has read, listed or missed what nobody knew of. From now on that is foreseen.
  * Answers false where there is too much of it.
  */
 async function knowOpened(
@@ -120,16 +156,13 @@ async function knowOpened(
   context: PythonKernelContext,
 ): Promise<boolean> {
   if (opened.length === 0) return true;
-  const { observedDependencies, repeatedIn, mirror } = context;
+  const { observedDependencies, mirror } = context;
   const { resolved, unresolved } = await analyzeModel(entryPath, runtime, context);
   const known = observedDependencies.get(entryPath) ?? [];
   const foreseen = new Set([...known, ...resolved, ...unresolved]);
   const found = opened.map(assertRootedPath).filter((path) => !foreseen.has(path));
   if (found.length === 0) return true;
   observedDependencies.set(entryPath, [...known, ...found]);
-  // Of the same files it wants the same, unless it looks for a new name each time, such as one with the date.
-  if (repeatedIn.get(entryPath) === runtime.operationId) return false;
-  repeatedIn.set(entryPath, runtime.operationId);
   return knowSources({ entryPath, found }, runtime, mirror);
 }
 

@@ -1,5 +1,15 @@
 import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
-import { chmod, mkdir, rename, rm, rmdir, truncate, utimes, writeFile } from 'node:fs/promises';
+import {
+  chmod,
+  mkdir,
+  readFile,
+  rename,
+  rm,
+  rmdir,
+  truncate,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { codeOf, mapInLanes, randomUuid } from '@zorlen/core';
@@ -11,6 +21,8 @@ export interface WorkspaceMirror {
   readonly workspacePath: string;
   /** Where the worker writes. */
   readonly artifactPath: string;
+  /** Another number whenever the copy has become another one. */
+  readonly revision: number;
   /** Brings the copy up to date, once for each operation, and tells which files it has. */
   sync(files: ProjectFiles, operationId: number): Promise<readonly string[]>;
   /** Has `sync` look again, also within the same operation. */
@@ -73,12 +85,14 @@ export function createWorkspaceMirror({
   const leftOut = new Map<string, FoundFile>();
   /** Large files that a model has asked for. */
   const askedFor = new Set<string>();
+  let revision = 0;
   let latest: { readonly operationId: number; readonly done: Promise<void> } | undefined;
 
   const placeOf = (path: string) => join(workspacePath, ...path.split('/'));
 
   /** Puts a whole file in its place at once, since a model may be waiting for it. */
   const put = async (path: string, write: (coming: string) => Promise<void>) => {
+    revision += 1;
     const coming = join(root, randomUuid());
     await write(coming);
     await mkdir(dirname(placeOf(path)), { recursive: true });
@@ -86,6 +100,7 @@ export function createWorkspaceMirror({
   };
 
   const forget = async (path: string) => {
+    revision += 1;
     known.delete(path);
     scripts.delete(path);
     leftOut.delete(path);
@@ -107,7 +122,8 @@ export function createWorkspaceMirror({
     });
     const copy = async ({ path, size, mtimeMs }: FoundFile, bytes?: Uint8Array | null) => {
       if (!bytes) return;
-      await put(path, (coming) => writeFile(coming, bytes));
+      const isSame = known.get(path)?.isFresh && (await readFile(placeOf(path))).equals(bytes);
+      if (!isSame) await put(path, (coming) => writeFile(coming, bytes));
       if (isScript(path)) scripts.set(path, new TextDecoder().decode(bytes));
       known.set(path, { size, mtimeMs, isFresh: now - mtimeMs < timeGrain });
       leftOut.delete(path); // a file may have shrunk, or be named now
@@ -160,6 +176,9 @@ export function createWorkspaceMirror({
   return {
     workspacePath,
     artifactPath,
+    get revision() {
+      return revision;
+    },
     async sync(files, operationId) {
       if (latest?.operationId !== operationId) {
         latest = { operationId, done: update(files) };

@@ -165,13 +165,11 @@ def main():
       'scans/lid.step': '',
       'ends.py': 'part = "lid"\nimport_step(f"scans/{part}.step")',
       'failing.py': 'open("none.txt")',
-      'dated.py':
-        'import os, time\nfrom build123d import Box\nos.path.exists(f"{time.time_ns()}.stl")\nresult = Box(1, 1, 1)',
       'elsewhere.py': 'for name in open("size.txt"): import_stl(name)',
       ...project,
     });
     Object.assign(kernel.runtime, { readModelFiles: async () => new Map() });
-    // It is built again once its files are known.
+    // It is asked for again once its files are known.
     const wanting = { wantedFiles: ['data', 'list.csv'] };
     await expect(kernel.evaluate('reading.py')).rejects.toMatchObject(wanting);
     await kernel.evaluate('reading.py');
@@ -182,9 +180,6 @@ def main():
     });
     const wantingOne = { wantedFiles: ['none.txt'] }; // it works once that one has come
     await expect(kernel.evaluate('failing.py')).rejects.toMatchObject(wantingOne);
-    // One that looks for another name each time is built twice, and not forever.
-    await expect(kernel.evaluate('dated.py')).rejects.toThrow('asks for more files');
-    await kernel.evaluate('dated.py');
     // Also of those that it only names in part, or by what it reads.
     expect(await kernel.resolve('ends.py')).toMatchObject({
       resolved: ['ends.py', 'scans/lid.step'],
@@ -192,6 +187,37 @@ def main():
     expect(await kernel.resolve('elsewhere.py')).toMatchObject({
       resolved: ['elsewhere.py', 'knob.stl', 'size.txt'],
     });
+  });
+
+  test('that looks for a file runs once, unless one comes meanwhile', async () => {
+    const source = `import time
+from pathlib import Path
+from build123d import Box
+print(Path("list.csv").exists(), name := f"{time.time_ns()}.stl", Path(name).exists())
+`;
+    await open({
+      'lasting.py': `${source}result = Box(1, 1, 1)`,
+      'failing.py': `${source}1 / 0`,
+      'late.py': `${source}result = Box(1, 1, 1)`,
+    });
+    const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    const lastPrinted = () => log.mock.lastCall![0] as string;
+    const printed = () => [{ message: lastPrinted() }];
+    Object.assign(kernel.runtime, { readModelFiles: async () => new Map(), printed });
+    const wanting = { wantedFiles: expect.arrayContaining(['list.csv']) };
+    for (const entry of ['lasting.py', 'failing.py']) {
+      await expect(kernel.evaluate(entry)).rejects.toMatchObject(wanting);
+      const first = lastPrinted();
+      log.mockClear();
+      const again = kernel.evaluate(entry);
+      await (entry === 'lasting.py' ? again : expect(again).rejects.toThrow('division by zero'));
+      expect(log.mock.calls).toEqual([[first]]); // whoever hears of the result hears that as well
+    }
+    await expect(kernel.evaluate('late.py')).rejects.toMatchObject(wanting);
+    await kernel.runtime.filesystem.writeFile('list.csv', '1');
+    await expect(kernel.evaluate('late.py')).rejects.toThrow('asks for more files');
+    expect(lastPrinted()).toMatch(/^True/);
+    await kernel.evaluate('late.py');
   });
 
   test('reads large files that only it can name, as they are now', async () => {
@@ -226,7 +252,6 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
       resolved: ['scans.py', ...resolved],
     });
     await expect(kernel.evaluate('scans.py')).rejects.toMatchObject({ wantedFiles: ['scans'] });
-    log.mockClear();
     expect(await kernel.evaluate('scans.py')).toMatchObject({ partNames: ['Shape', 'Shape'] });
     await kernel.runtime.filesystem.writeFile('scans/notes.txt', `${blank}other`);
     Object.assign(kernel.runtime, { operationId: kernel.runtime.operationId + 1 });

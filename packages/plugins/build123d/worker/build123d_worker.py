@@ -55,7 +55,6 @@ class Model:
         self._assembly = shapes.assemble(made)
         return {
             "handleId": str(os.getpid()),
-            "opened": outcome.opened,
             "partCount": len(self._parts),
             "partNames": [part.name for part in self._parts],
             **read_mechanism(made, outcome.variables, parameters),

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelOperations } from '../../contracts/kernel.ts';
 import type { GeometryResult } from '../../contracts/middleware.ts';
+import { FilesWantedError } from '../../kernel-services/kernel-issues.ts';
 import { recordServices } from '../fixtures/recorded-services.ts';
 import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { createWorkerState } from '../state.ts';
@@ -101,6 +102,18 @@ test('a snapshot is taken once, and never of a handle that was released', async 
   const first = await handles.build(slot, buildInput, runtime);
   const second = await handles.build(slot, buildInput, runtime);
   expect([await snapshotOf(first), await snapshotOf(second)]).toEqual([undefined, 2]);
+});
+
+test('a model that asks for another file each time is built once more for an export', async () => {
+  let asked = 0;
+  const { handles } = handlesOf({
+    evaluate() {
+      asked += 1;
+      if (asked === 1) throw new FilesWantedError(['lid-10:42.stl']);
+      return { handle: 'lid' };
+    },
+  });
+  expect(await handles.materialize(newSlot(), runtime)).toMatchObject({ handle: 'lid' });
 });
 
 test('a handle that can not be had again is missed by name', async () => {

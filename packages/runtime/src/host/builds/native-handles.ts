@@ -135,9 +135,12 @@ export function createNativeHandles({
       data: { entryPath, parameterCount: Object.keys(parameters).length },
     });
     try {
-      const result = await withinSpan(services.tracer, 'kernel.export-reheat', {}, () =>
-        build(slot, buildInput, runtime),
-      );
+      const result = await withinSpan(services.tracer, 'kernel.export-reheat', {}, async () => {
+        const built = await build(slot, buildInput, runtime);
+        // A model may look for another name each time it runs, such as one with the date.
+        const isWanting = !built.success && built.wantedFiles;
+        return isWanting ? build(slot, buildInput, runtime) : built;
+      });
       bindNativeHandleSlots(slot, result);
       const issues = result.issues.map(({ message }) => message);
       logger.debug('Export reheat completed', { data: { success: result.success, issues } });
