@@ -147,13 +147,18 @@ test.for([
     'subtract(kit.map((one) => translate([9, 0, 0], one)), lower)',
     2 / 8,
   ],
+  [
+    'so it does where they were cleaned',
+    'subtract(modifiers.generalize({ triangulate: true }, kit), lower)',
+    2 / 8,
+  ],
   ['so it does in a list of operands', 'subtract([kit, lower])', 2 / 8],
   ['all of them are cut to another shape', 'intersect(lower, kit)', 2 * (7 / 8)],
   ['a list that the model writes has operands', 'subtract([kit[0], kit[1]], lower)', 1 / 8],
 ] as const)('%s', async ([, combined, volume]) => {
   const kernel = await start({
     'model.js': `
-      const { booleans, colors, primitives, transforms } = require('@jscad/modeling');
+      const { booleans, colors, modifiers, primitives, transforms } = require('@jscad/modeling');
       const { subtract, intersect } = booleans;
       const { colorize, cssColors: { red } } = colors;
       const { translate } = transforms;

@@ -11,12 +11,37 @@ type Call = (...args: readonly unknown[]) => unknown;
  * apart, `subtract(require('./kit.stl'), hole)` would give the first one alone.
  */
 export function withWholeFiles(library: Modeling): Modeling {
-  const { booleans, colors, transforms } = library as unknown as Record<
-    'booleans' | 'colors' | 'transforms',
-    Record<string, Call>
+  const { subtract, intersect } = library.booleans as unknown as Record<
+    'subtract' | 'intersect',
+    Call
   >;
-  const { subtract, intersect } = booleans as Record<'subtract' | 'intersect', Call>;
-  const keepTogether =
+  const booleans = {
+    ...library.booleans,
+    // Each by itself, since the library takes much longer for a large solid than for its parts.
+    subtract: (...shapes: readonly unknown[]) => {
+      const [first, ...others] = operandsOf(shapes);
+      if (!(first instanceof FileSolids) || others.length === 0) return subtract(...shapes);
+      return joinSolids(
+        library,
+        [...first].map((solid) => subtract(solid, ...others)),
+      );
+    },
+    intersect: (...shapes: readonly unknown[]) => {
+      const operands = operandsOf(shapes);
+      if (operands.length < 2) return intersect(...shapes);
+      return intersect(
+        ...operands.map((one) => (one instanceof FileSolids ? joinSolids(library, one) : one)),
+      );
+    },
+  };
+  const changing = ['colors', 'expansions', 'extrusions', 'modifiers', 'transforms'] as const;
+  const changed = changing.map((name) => [name, keepTogether(library[name])]);
+  return { ...library, ...Object.fromEntries(changed), booleans };
+}
+
+/** The functions that change each shape of a list, which is still the file's afterwards. */
+function keepTogether(namespace: object): object {
+  const keep =
     (change: Call): Call =>
     (...args) => {
       const result = change(...args);
@@ -25,32 +50,11 @@ export function withWholeFiles(library: Modeling): Modeling {
         solids instanceof FileSolids && Array.isArray(result) && result.length === solids.length;
       return areSame ? FileSolids.from(result) : result;
     };
-  const changed = {
-    booleans: {
-      ...booleans,
-      // Each by itself, since the library takes much longer for a large solid than for its parts.
-      subtract: (...shapes: readonly unknown[]) => {
-        const [first, ...others] = operandsOf(shapes);
-        if (!(first instanceof FileSolids) || others.length === 0) return subtract(...shapes);
-        return joinSolids(
-          library,
-          [...first].map((solid) => subtract(solid, ...others)),
-        );
-      },
-      intersect: (...shapes: readonly unknown[]) => {
-        const operands = operandsOf(shapes);
-        if (operands.length < 2) return intersect(...shapes);
-        return intersect(
-          ...operands.map((one) => (one instanceof FileSolids ? joinSolids(library, one) : one)),
-        );
-      },
-    },
-    colors: { ...colors, colorize: keepTogether(colors['colorize']!) },
-    transforms: Object.fromEntries(
-      Object.entries(transforms).map(([name, change]) => [name, keepTogether(change)]),
-    ),
-  };
-  return { ...library, ...(changed as unknown as Partial<Modeling>) };
+  const members = Object.entries(namespace).map(([name, member]: [string, unknown]) => [
+    name,
+    typeof member === 'function' ? keep(member as Call) : member,
+  ]);
+  return Object.fromEntries(members) as object;
 }
 
 function operandsOf(shapes: readonly unknown[]): unknown[] {
