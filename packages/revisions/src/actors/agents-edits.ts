@@ -10,6 +10,7 @@ import type { ImmutableRevisionTree, TreeItem } from '../contract/tree.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import { isSameItem } from '../merge/compare.ts';
 import { withContentsAt } from '../merge/deferred.ts';
+import { withEditApart } from '../merge/edit-apart.ts';
 import { diffHunks, splitLines } from '../merge/lines.ts';
 import { decodeText, mergeText } from '../merge/text.ts';
 import { placeOf } from '../saving/places.ts';
@@ -116,8 +117,13 @@ export function createAgentsEdits(options: AgentsEditsOptions) {
     }
     const edited = await withTyped(options, tree, edit, files);
     if (await isKept(edited)) return edited;
-    const [base, theirs] = [before ?? '', after].map((text) => inFormOf(ours, text));
-    const merge = mergeText({ base: base!, ours, theirs: theirs! }, 'ours');
+    const [base = '', theirs = ''] = [before ?? '', after].map((text) => inFormOf(ours, text));
+    // Both may have replaced what a third one had written, and stand there now.
+    const both = path.endsWith('.json') ? '' : withEditApart({ base, ours, theirs }, 'kept');
+    if (both && !addsLines(ours, both, now) && !isTorn(ours, both)) {
+      return withText(tree, path, both);
+    }
+    const merge = mergeText({ base, ours, theirs }, 'ours');
     return merge.status === 'merged' ? withText(tree, path, merge.text) : edited;
   };
 
@@ -247,6 +253,12 @@ function addedLines({ before, after }: TypedEdit): string[] {
 function losesLines(before: string, part: string, now: string): boolean {
   const [kept, there] = [part, now].map((text) => new Set(linesOf(text)));
   return linesOf(before).some((line) => there!.has(line) && !kept!.has(line));
+}
+
+/** Whether a line has come that isn't there now. */
+function addsLines(before: string, part: string, now: string): boolean {
+  const known = new Set([before, now].flatMap(linesOf));
+  return linesOf(part).some((line) => !known.has(line));
 }
 
 /** Whether a line stands there more often than before and than now. Where others have moved lines, a merge can double them. */

@@ -16,3 +16,8 @@ test.each<[what: string, base: string, ours: string, theirs: string, text: strin
   const sides = { base: textOf(base), ours: textOf(ours), theirs: textOf(theirs) };
   expect(withEditApart(sides)).toBe(textOf(text));
 });
+
+test('keeps what ours has in place of a replaced line if that is wanted', () => {
+  const sides = { base: textOf('A b'), ours: textOf('a b'), theirs: textOf('X b') };
+  expect(withEditApart(sides, 'kept')).toBe(textOf('a X b'));
+});
