@@ -16,6 +16,7 @@ export function BranchChoice({ state, history, isWorking }: BranchChoiceProps) {
   const names = history.branches.value
     .map(({ name }) => name)
     .filter((name) => name !== status?.line?.name);
+  if (!state.chat.value) return null; // it would be chosen for none
   if (names.length === 0 && chosen === undefined) return null;
   const isElsewhere = chosen !== undefined && chosen !== status?.line?.name;
   if (isElsewhere && !names.includes(chosen)) names.push(chosen); // it may be gone
