@@ -42,7 +42,8 @@ test(
     const app = await startApp(home, { folder, env });
     onTestFinished(app.quit);
     await app.click('#open-folder');
-    await app.until(`document.querySelector('#files [title="box.scad"]')`);
+    // It is opened by itself, and would come before the chat.
+    await app.until(`document.querySelector('.cm-content[aria-label="box.scad"]') !== null`);
     await app.press('.menu', 'Chat');
     await app.until(`document.querySelector('#chat select')?.value === 'played'`);
     await app.until(`{
@@ -79,7 +80,7 @@ test(
     const saveAsStl = async () => {
       const status = `document.querySelector('#other-branch .status').textContent`;
       await app.press('#other-branch .formats', 'STL');
-      await app.until(`!${status}.startsWith('Exporting')`);
+      await app.until(`${status}.startsWith('Saved')`);
       return app.inPage(status);
     };
     await expect.poll(saveAsStl, { interval: 500 }).toContain('Saved box-tall.stl');
