@@ -154,6 +154,8 @@ test.for([
   ],
   ['so it does in a list of operands', 'subtract([kit, lower])', 2 / 8],
   ['all of them are cut to another shape', 'intersect(lower, kit)', 2 * (7 / 8)],
+  ['all of them stay where nothing is cut out', 'subtract(kit, [])', 2],
+  ['what a model adds to the list is cut out', 'subtract(kit.concat(lower), lower)', 1 / 8],
   ['a list that the model writes has operands', 'subtract([kit[0], kit[1]], lower)', 1 / 8],
 ] as const)('%s', async ([, combined, volume]) => {
   const kernel = await start({

@@ -2,7 +2,12 @@ import type { Modeling, Solid } from './modeling.ts';
 import { groupNeighbours } from './settled-solids.ts';
 
 /** The solids of one file. What a model makes of the list by `map` or `filter` is one, too, but not a list that it writes. */
-export class FileSolids extends Array<unknown> {}
+export class FileSolids extends Array<unknown> {
+  /** Models add what is to be cut out. */
+  override concat(...others: unknown[]): unknown[] {
+    return [...this].concat(...others);
+  }
+}
 
 type Call = (...args: readonly unknown[]) => unknown;
 
@@ -20,17 +25,18 @@ export function withWholeFiles(library: Modeling): Modeling {
     // Each by itself, since the library takes much longer for a large solid than for its parts.
     subtract: (...shapes: readonly unknown[]) => {
       const [first, ...others] = operandsOf(shapes);
-      if (!(first instanceof FileSolids) || others.length === 0) return subtract(...shapes);
+      if (!(first instanceof FileSolids) || isAlone(shapes)) return subtract(...shapes);
       return joinSolids(
         library,
         [...first].map((solid) => subtract(solid, ...others)),
       );
     },
     intersect: (...shapes: readonly unknown[]) => {
-      const operands = operandsOf(shapes);
-      if (operands.length < 2) return intersect(...shapes);
+      if (isAlone(shapes)) return intersect(...shapes);
       return intersect(
-        ...operands.map((one) => (one instanceof FileSolids ? joinSolids(library, one) : one)),
+        ...operandsOf(shapes).map((one) =>
+          one instanceof FileSolids ? joinSolids(library, one) : one,
+        ),
       );
     },
   };
@@ -55,6 +61,11 @@ function keepTogether(namespace: object): object {
     typeof member === 'function' ? keep(member as Call) : member,
   ]);
   return Object.fromEntries(members) as object;
+}
+
+/** Such a list has the operands, and models may have put more into it. */
+function isAlone(shapes: readonly unknown[]): boolean {
+  return shapes.length === 1 && shapes[0] instanceof FileSolids;
 }
 
 function operandsOf(shapes: readonly unknown[]): unknown[] {
