@@ -974,7 +974,8 @@ test('tells the middle of a key whose legs are at one side, if its footprint tel
 test.each([
   ['"90deg cw"', 270],
   ['"1.5708rad"', 90],
-  ['"30deg"', 30],
+  ['"22.625deg"', 22.625],
+  ['"22.625deg cw"', 337.375],
   ['{-90}', 270],
 ])('a part that is turned by %s stands at %i°, as its holes do', async (rotation, degrees) => {
   const { handle } = await evaluate(`() => (
@@ -984,9 +985,9 @@ test.each([
     </board>
   )`);
   const [part] = elementsOf(handle.circuitJson, 'pcb_component');
-  expect(part!['rotation']).toBeCloseTo(degrees);
+  expect(part!['rotation']).toBeCloseTo(degrees, 4);
   const [hole] = elementsOf(handle.circuitJson, 'pcb_hole');
-  expect(hole!['ccw_rotation']).toBeCloseTo(degrees);
+  expect(hole!['ccw_rotation']).toBeCloseTo(degrees, 4);
 });
 
 test('a long hole with round ends is turned by any angle', async () => {
