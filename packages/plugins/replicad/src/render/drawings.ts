@@ -1,4 +1,8 @@
 import { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from '@zorlen/gltf';
+import type { Blueprint } from 'replicad';
+import { outlinesOf } from '../library/drawing-state.ts';
+import { areasOf } from '../library/drawings/areas.ts';
+import { drawUncovered } from '../library/drawings/repeated-lines.ts';
 import type { ReplicadLibrary } from '../library/replicad-library.ts';
 import type { DrawingConfig } from '../shapes.ts';
 import { joinLines } from './joined-lines.ts';
@@ -18,13 +22,23 @@ export function renderSvgDocument(
   const drawn = configs.filter(({ shape }) => shape.toSVGPaths().flat().length > 0); // a hole may have no size
   if (drawn.length === 0) throw new TypeError('The drawing is empty: no shape in it has a size.');
   const viewBox = formatSvgViewBox(drawn.map(({ shape }) => parseSvgViewBox(shape.toSVGViewBox())));
-  const paths = drawn.map((config) => renderSvgPathElements(config, library)).join('');
+  const outlinesIn = ({ shape }: DrawingConfig) => areasOf(library, outlinesOf(shape)).flat();
+  const solid = drawn.filter(({ strokeType }) => !strokeDashArray(strokeType)).flatMap(outlinesIn);
+  const paths = drawn
+    .map((config) => {
+      const outlines = outlinesIn(config);
+      // A laser would cut along a hidden edge once more if it lies behind a visible one.
+      const isDashed = strokeDashArray(config.strokeType) !== undefined;
+      const left = isDashed ? drawUncovered(library, outlines, solid) : outlines;
+      return renderSvgPathElements(joinLines(library, left), config);
+    })
+    .join('');
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${escapeSvgAttribute(viewBox)}">${paths}</svg>`;
 }
 
 function renderSvgPathElements(
-  { shape, color, opacity, strokeType }: DrawingConfig,
-  library: ReplicadLibrary,
+  outlines: readonly Blueprint[],
+  { color, opacity, strokeType }: DrawingConfig,
 ): string {
   const attributes = {
     fill: 'none',
@@ -34,7 +48,7 @@ function renderSvgPathElements(
     opacity,
     'stroke-dasharray': strokeDashArray(strokeType),
   };
-  return joinLines(library, shape)
+  return outlines
     .map((outline) => `<path${formatAttributes({ d: outline.toSVGPathD(), ...attributes })}/>`)
     .join('');
 }

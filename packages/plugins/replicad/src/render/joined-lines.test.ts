@@ -1,6 +1,8 @@
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
 import type { Sketch } from 'replicad';
 import { expect, test } from 'vitest';
+import { outlinesOf } from '../library/drawing-state.ts';
+import { areasOf } from '../library/drawings/areas.ts';
 import { loadReplicadLibrary } from '../library/load-library.ts';
 import { joinLines } from './joined-lines.ts';
 
@@ -31,7 +33,10 @@ test.for([
   ['a ring from its front', tube, 'front', [48, 8], 0],
   ['a bar rounded by exactly what fits', rod, 'front', [60, 10], 1],
 ] as const)('%s has one closed outline around it', ([, part, side, size, lineCount]) => {
-  const outlines = joinLines(library, drawProjection(part, side).visible);
+  const outlines = joinLines(
+    library,
+    areasOf(library, outlinesOf(drawProjection(part, side).visible)).flat(),
+  );
   const closed = outlines.filter((outline) => outline.isClosed());
   expect(closed.map(({ boundingBox: { width, height } }) => [width, height])).toEqual([
     size.map((length) => expect.closeTo(length)),

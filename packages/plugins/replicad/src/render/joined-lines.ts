@@ -1,11 +1,9 @@
-import type { Blueprint, Curve2D, Drawing, Point2D } from 'replicad';
-import { outlinesOf } from '../library/drawing-state.ts';
-import { areasOf } from '../library/drawings/areas.ts';
+import type { Blueprint, Curve2D, Point2D } from 'replicad';
 import { parameterAt } from '../library/drawings/parallel-lines.ts';
 import {
   areNear,
   CORNER,
-  divide,
+  divideAt,
   isBeside,
   measure,
   type Line,
@@ -19,15 +17,20 @@ import type { ReplicadLibrary } from '../library/replicad-library.ts';
  * the ones that run on straightest are joined. Models go on with the lines as they are, since closed outlines would
  * swallow others in a "fuse".
  */
-export function joinLines(library: ReplicadLibrary, drawing: Drawing): Blueprint[] {
-  const outlines = areasOf(library, outlinesOf(drawing)).flat();
+export function joinLines(
+  library: ReplicadLibrary,
+  outlines: readonly Blueprint[],
+): readonly Blueprint[] {
   const open = outlines.filter((outline) => !outline.isClosed());
   const ends = measureAll(open).flatMap((line) => line.ends);
   const isMet = (outline: Blueprint) =>
     measureAll([outline]).some((line) => ends.some((end) => isBeside(end, line, CORNER)));
   const apart = outlines.filter((outline) => !open.includes(outline) && !isMet(outline));
   const others = outlines.filter((outline) => !apart.includes(outline));
-  const lines = divideWhereMet(library, measureAll(others));
+  const undivided = measureAll(others);
+  const places = undivided.flatMap((line) => line.ends);
+  // The shoulder of a board is one line, in the middle of which the tenon's begin.
+  const lines = undivided.flatMap((line) => divideAt(library, line, places));
   const rims = findRims(lines);
   const drawn = new Set(rims.flat().map(({ line }) => line));
   const chains = [...rims, ...chainStraightest(lines.filter((line) => !drawn.has(line)))];
@@ -36,22 +39,6 @@ export function joinLines(library: ReplicadLibrary, drawing: Drawing): Blueprint
 
 const measureAll = (outlines: readonly Blueprint[]) =>
   outlines.flatMap(({ curves }) => curves.map(measure));
-
-/** Lets lines end where others meet them, as the shoulder of a board does at its tenon. */
-function divideWhereMet(library: ReplicadLibrary, lines: readonly Line[]): Line[] {
-  const ends = lines.flatMap((line) => line.ends);
-  const isAcross = (place: Point2D, line: Line) =>
-    isBeside(place, line, CORNER) && !line.ends.some((end) => areNear(end, place, CORNER));
-  return lines.flatMap((line) =>
-    ends
-      .filter((end) => isAcross(end, line))
-      .reduce(
-        (parts, end) =>
-          parts.flatMap((part) => (isAcross(end, part) ? divide(library, part, end) : [part])),
-        [line],
-      ),
-  );
-}
 
 /** A line as a pen follows it from one corner to another. */
 interface Way {

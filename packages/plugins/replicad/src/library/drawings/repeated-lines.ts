@@ -72,6 +72,27 @@ export function drawLinesOnce(library: ReplicadLibrary, drawing: Drawing, frame?
   return new library.Drawing(drawn.length === 1 ? drawn[0]! : new library.Blueprints(drawn));
 }
 
+/** Leaves out lines, or parts of them, that lie on those of other drawings, as hidden edges do behind visible ones. */
+export function drawUncovered(
+  library: ReplicadLibrary,
+  outlines: readonly Blueprint[],
+  others: readonly Blueprint[],
+): readonly Blueprint[] {
+  const covers = others.flatMap(({ curves }) => curves.map(measure));
+  const ends = covers.flatMap((line) => line.ends);
+  return outlines.flatMap((outline) => {
+    const lines = outline.curves.map(measure);
+    const left = lines.flatMap((line) => {
+      const parts = divideAt(library, line, ends);
+      const uncovered = parts.filter((part) => !liesOn(part, covers));
+      return uncovered.length === parts.length ? [line] : uncovered;
+    });
+    if (left.length === lines.length && left.every((line, at) => line === lines[at]))
+      return outline;
+    return joinPieces(left.map(openPiece)).map((chain) => new library.Blueprint(chain));
+  });
+}
+
 /** Draws curves in the order in which they are given: one that begins where the last one ends goes on with its outline. */
 export function drawCurves(library: ReplicadLibrary, curves: readonly Curve2D[]): Drawing {
   const chains = joinPieces(splitLoops(curves.map(measure)));
@@ -199,7 +220,24 @@ function keepCorners(library: ReplicadLibrary, pieces: readonly Piece[], left: S
   }
 }
 
-export function divide(library: ReplicadLibrary, { curve }: Line, place: Point2D): Line[] {
+/** Divides a line at those of the places that lie on it. */
+export function divideAt(
+  library: ReplicadLibrary,
+  line: Line,
+  places: readonly Point2D[],
+): readonly Line[] {
+  const isAcross = (place: Point2D, part: Line) =>
+    isBeside(place, part, CORNER) && !part.ends.some((end) => areNear(end, place, CORNER));
+  return places
+    .filter((place) => isAcross(place, line))
+    .reduce<readonly Line[]>(
+      (parts, place) =>
+        parts.flatMap((part) => (isAcross(place, part) ? divide(library, part, place) : [part])),
+      [line],
+    );
+}
+
+function divide(library: ReplicadLibrary, { curve }: Line, place: Point2D): Line[] {
   const { Geom2d_TrimmedCurve } = library.getOC() as OpenCascadeInstance;
   const middle = curve.parameter(place, NEARNESS);
   const parts = [
