@@ -175,24 +175,29 @@ function findDistinct(pieces: readonly Piece[]): Set<Piece> {
   for (const piece of fromLeast) {
     left.delete(piece);
     const others = linesOf(left);
-    const isRepeated = piece.lines.every((line) => others.some((other) => liesOn(line, [other])));
+    const isRepeated = piece.lines.every((line) =>
+      linesNear(line, others).some((other) => liesOn(line, [other])),
+    );
     if (!isRepeated) left.add(piece);
   }
   return left;
 }
 
 /** Whether a line lies on others, such as one that leads there and back on two halves. */
-function liesOn({ curve, box, length }: Line, others: readonly Line[]): boolean {
+function liesOn(line: Line, others: readonly Line[]): boolean {
+  const { curve, length } = line;
   const distance = length < NEARNESS ? SHORT_NEARNESS : NEARNESS;
-  const near = others.filter((other) => !areBoxesApart(box, widen(other.box)));
+  const near = linesNear(line, others);
   return PLACES.every((part) => {
     const place = curve.value(parameterAt(curve, part));
     return near.some((other) => isBeside(place, other, distance));
   });
 }
 
-const widen = (box: Box): Box =>
-  box.map(([low, high]) => [low - NEARNESS, high + NEARNESS] as const);
+function linesNear({ box }: Line, others: readonly Line[]): readonly Line[] {
+  const reach = box.map(([low, high]) => [low - NEARNESS, high + NEARNESS] as const);
+  return others.filter((other) => !areBoxesApart(reach, other.box));
+}
 
 /** Divides a line where others met one that is left out for it, or their outline would be open there. */
 function keepCorners(library: ReplicadLibrary, pieces: readonly Piece[], left: Set<Piece>): void {
