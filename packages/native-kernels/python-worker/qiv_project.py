@@ -80,9 +80,10 @@ class Project:
             if exit.code not in (None, 0):
                 raise
         finally:
-            opened = sorted(path for path in self._opened if not self._has_made_folder(path))
+            wanted = {path for path in self._opened if not self._has_made_folder(path)}
             self._opened = None
-            tell({"type": "opened", "paths": opened})  # also of a model that fails: it may want another file
+            paths = sorted(path for path in wanted if not self._is_file_in(wanted, path))
+            tell({"type": "opened", "paths": paths})  # also of a model that fails: it may want another file
             self._tell_written()
         outcome.variables = vars(module)
         outcome.named = {name: vars(module)[name] for name in _names_in(tree) if name in vars(module)}
@@ -170,6 +171,10 @@ class Project:
 
     def _has_made_folder(self, path):
         return os.path.isdir(os.path.join(self._copy, path)) and self._has_written(path)
+
+    def _is_file_in(self, folders, path):
+        """A folder that was listed stands for its files, of which there may be thousands."""
+        return (os.path.dirname(path) or ".") in folders and os.path.isfile(os.path.join(self._copy, path))
 
     def _noting_missed(self, look):
         """Python announces no look at a file, and a model may be made otherwise once there is one."""

@@ -160,7 +160,7 @@ def main():
       'knob.stl': knob,
       'size.txt': '2',
       'reading.py':
-        'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\nlist(Path("data").glob("*"))\nPath("list.csv").exists()\nText("Q", 9, font_path=r"C:\\q.ttf")',
+        'from build123d import *\nfrom pathlib import Path\nresult = import_stl("kno" + "b.stl"), Box(float(open("siz" + "e.txt").read()), 1, 1)\n[path.read_text() for path in Path("data").glob("*")]\nPath("list.csv").exists()\nText("Q", 9, font_path=r"C:\\q.ttf")',
       'data/one.csv': '1',
       'scans/lid.step': '',
       'ends.py': 'part = "lid"\nimport_step(f"scans/{part}.step")',
@@ -170,7 +170,7 @@ def main():
     });
     Object.assign(kernel.runtime, { readModelFiles: async () => new Map() });
     // It is asked for again once its files are known.
-    const wanting = { wantedFiles: ['data', 'list.csv'] };
+    const wanting = { wantedFiles: ['data', 'list.csv'] }; // a folder stands for the files that are read in it
     await expect(kernel.evaluate('reading.py')).rejects.toMatchObject(wanting);
     await kernel.evaluate('reading.py');
     await kernel.evaluate('plate.build123d.py');
