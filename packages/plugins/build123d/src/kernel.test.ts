@@ -273,6 +273,19 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
     await expect(alone).rejects.toThrow('consists of triangles');
   });
 
+  test('drills what an STL file holds, also one that is a text', async () => {
+    const model = `from build123d import *
+export_stl(Box(2, 3, 4), "box.stl", ascii_format=True)
+[box] = Mesher().read("box.stl")
+print(round((box - Box(1, 1, 1)).volume, 3))
+result = box
+`;
+    await open({ 'drilled.py': model });
+    const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    await kernel.evaluate('drilled.py');
+    expect(log.mock.calls[0]).toEqual(['23.0']);
+  });
+
   const faults = [
     ['def main(:', { type: 'compilation', location: { startLineNumber: 1 } }],
     [

@@ -6,6 +6,7 @@ import gc
 import itertools
 import os
 import sys
+import tempfile
 
 gc.disable()  # until all is loaded, of which nothing is garbage
 os.environ.setdefault("OPENBLAS_THREAD_TIMEOUT", "4")  # its threads sleep at once when they are idle, and don't spin
@@ -19,10 +20,12 @@ import ocp_vscode as viewer
 from build123d_faults import is_broken
 from build123d_mechanisms import read_mechanism
 from build123d_texts import turn_texts
+from lib3mf.Lib3MF import ELib3MFException
 from OCP.BRep import BRep_Tool
 from OCP.BRepAlgoAPI import BRepAlgoAPI_BooleanOperation, BRepAlgoAPI_BuilderAlgo, BRepAlgoAPI_Splitter
 from OCP.BRepTools import BRepTools
 from OCP.IGESControl import IGESControl_Reader
+from OCP.OSD import OSD_Path
 from OCP.RWStl import RWStl
 from OCP.STEPCAFControl import STEPCAFControl_Reader
 from OCP.STEPControl import STEPControl_Reader
@@ -136,7 +139,7 @@ def _announce_reads():
         announcing = _announcing(getattr(build123d, name), fails=True)
         setattr(build123d, name, announcing)
         setattr(build123d.importers, name, announcing)
-    build123d.Mesher.read = _announcing(build123d.Mesher.read, fails=True)
+    build123d.Mesher.read = _announcing(_taking_texts(build123d.Mesher.read), fails=True)
     build123d.FontManager.check_font = _announcing(build123d.FontManager.check_font)
     for reader in (IGESControl_Reader, STEPCAFControl_Reader, STEPControl_Reader):
         reader.ReadFile = _announcing(reader.ReadFile)
@@ -159,6 +162,26 @@ def _announcing(read, fails=False):
         return read(*arguments, **named)
 
     return announce_and_read
+
+
+def _taking_texts(read):
+    """STL files may also be texts, as OpenSCAD writes them, and the reader of solids takes none."""
+
+    @functools.wraps(read)
+    def read_any(mesher, file_name):
+        try:
+            return read(mesher, file_name)
+        except ELib3MFException:
+            path = os.fsdecode(file_name)
+            mesh = RWStl.ReadFile_s(path) if path.endswith(".stl") else None
+            if mesh is None:
+                raise
+        with tempfile.TemporaryDirectory() as folder:
+            copy = os.path.join(folder, "copy.stl")
+            RWStl.WriteBinary_s(mesh, OSD_Path(copy))
+            return read(mesher, copy)
+
+    return read_any
 
 
 def _refuse_pictures():
