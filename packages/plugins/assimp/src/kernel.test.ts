@@ -611,6 +611,11 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   ['cut.ply', binaryPly(true).subarray(0, -1), 'cut.ply is cut off'],
   ['other.ply', 'solid', 'other.ply is no PLY file'],
   ['lost.obj', 'v 0 0 0\nf 1 2 3', 'a face at vertex 2, which it lacks'],
+  [
+    'commas.obj',
+    'v 1.5,0.5,0.5\nv 2.5,0.5,1.5\nv 1.5,2.5,1.5\nf 1 2 3',
+    'corners of its shapes are nowhere',
+  ],
   ['cut.3mf', endless.subarray(0, 200), 'cut.3mf is damaged'],
   ['open.3mf', packed3mf('<!--', ''), 'its model has no end'],
   ['endless.3mf', endless, 'made of more objects than can be shown'],

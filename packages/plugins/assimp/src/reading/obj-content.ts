@@ -4,7 +4,7 @@ import { toPlainText } from './encodings.ts';
 import { growingFloats, growingIndices, type GrowingArray } from './growing-array.ts';
 import type { Surface } from './mesh-scene.ts';
 import { triangulate } from './polygons.ts';
-import { COMMA, TextScanner } from './text-scanner.ts';
+import { COMMA, POINT, TextScanner } from './text-scanner.ts';
 import { flipTexCoords } from './textures.ts';
 
 const SLASH = 47;
@@ -105,8 +105,15 @@ export class ObjContent {
   }
 
   #readVector(into: Floats): void {
+    into.push(this.#readCoordinate(), this.#readCoordinate(), this.#readCoordinate());
+  }
+
+  /** Nobody knows what "1.5,2.5" or "1,234.5" means. */
+  #readCoordinate(): number {
     const text = this.#text;
-    into.push(text.number(false), text.number(false), text.number(false));
+    const number = text.number(false);
+    const next = text.bytes[text.at];
+    return next === COMMA || next === POINT ? NaN : number;
   }
 
   /** Some programs write the vertex's colour behind its place. */
