@@ -1,6 +1,6 @@
-import type { MachineCheck, MachineDirectoryEntry } from '@zorlen/runtime/machines';
+import type { MachineCheck, MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
-import { openChecks } from './attention.ts';
+import { openChecks, workAreaOf } from './attention.ts';
 
 test('what had to be done first is told until somebody presses Play, and what comes later also then', () => {
   const check = { label: '', source: 'computed' } as const;
@@ -17,3 +17,24 @@ test('what had to be done first is told until somebody presses Play, and what co
   expect(idsWhen({ state: 'starting' })).toEqual(['first-bit', 'tool-changes']);
   expect(idsWhen({ state: 'running', startedAt: '2026-01-01' })).toEqual(['tool-changes']);
 });
+
+test.for([
+  ['milling', true],
+  ['fff', false],
+])(
+  'whether the work area is clear is asked again after a new zero or a way made: %s, %s',
+  ([type, isAsked]) => {
+    const areaWith = (setupDigest: string, state: string) =>
+      workAreaOf(
+        { prepared: { setupDigest }, checks: [{ state }] } as unknown as MachineJob,
+        {
+          descriptor: { capabilities: { processes: [{ type }] } },
+          snapshot: {},
+        } as unknown as MachineDirectoryEntry,
+      );
+    const before = areaWith('G54 here', 'passed');
+    expect(areaWith('G54 there', 'passed') !== before).toBe(isAsked);
+    expect(areaWith('G54 here', 'blocked') !== before).toBe(isAsked);
+    expect(areaWith('G54 here', 'passed')).toBe(before);
+  },
+);

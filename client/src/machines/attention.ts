@@ -1,4 +1,10 @@
-import type { MachineCheck, MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
+import {
+  fffProcessOf,
+  isLiveRun,
+  type MachineCheck,
+  type MachineDirectoryEntry,
+  type MachineJob,
+} from '@zorlen/runtime/machines';
 import { isOver, stateOf } from './words.ts';
 
 /** Whether a machine works or needs somebody, so that a person has to see more of it than its name. */
@@ -29,4 +35,18 @@ export function openChecks(
   return checks.filter(
     (check) => check.state !== 'passed' && !(hasBegun && check.remedy?.type === 'action'),
   );
+}
+
+/**
+ * Another one whenever the person has to look anew whether the work area is clear: the last program has left its part there,
+ * or they reached into a router to set the zero or to make way. Another spool changes nothing on a printer's plate.
+ */
+export function workAreaOf(
+  { prepared, checks }: Pick<MachineJob, 'prepared' | 'checks'>,
+  { descriptor, snapshot: { run } }: Pick<MachineDirectoryEntry, 'descriptor' | 'snapshot'>,
+): string {
+  const isPrinter = fffProcessOf(descriptor.capabilities) !== undefined;
+  const isBlocked = checks.some(({ state }) => state === 'blocked');
+  const setup = isPrinter ? [] : [prepared?.setupDigest, isBlocked];
+  return JSON.stringify([run?.runId, isLiveRun(run), ...setup]);
 }

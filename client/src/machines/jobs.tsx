@@ -1,13 +1,8 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
-import {
-  fffProcessOf,
-  isLiveRun,
-  type MachineCheck,
-  type MachineJob,
-} from '@zorlen/runtime/machines';
+import { fffProcessOf, type MachineCheck, type MachineJob } from '@zorlen/runtime/machines';
 import { isProgram } from '../program/names.ts';
 import { shownProject } from '../project/shown-project.ts';
-import { openChecks, openJobs } from './attention.ts';
+import { openChecks, openJobs, workAreaOf } from './attention.ts';
 import { Decision, Withdraw } from './decision.tsx';
 import { filamentsOf, slotsOf, wordsOfSlot } from './filaments.ts';
 import { Fold } from './fold.tsx';
@@ -76,9 +71,7 @@ function Earlier({ jobs }: EndedProps) {
 function Job({ job, entry, state }: JobProps) {
   const { program, requestedBy } = job;
   const { capabilities } = entry.descriptor;
-  const { run } = entry.snapshot;
   const isWaiting = job.state === 'awaiting-approval';
-  const isBlocked = job.checks.some((check) => check.state === 'blocked');
   const card = useRef<HTMLElement>(null);
   const isWanted = state.jobs.wanted.value === job.jobId;
   useEffect(() => {
@@ -115,16 +108,7 @@ function Job({ job, entry, state }: JobProps) {
       ))}
       {isWaiting && <Outdated job={job} entry={entry} state={state} />}
       <LookThrough job={job} state={state} />
-      {isWaiting && (
-        <Decision
-          // Another program leaves its part there, and people reach in to set the zero or to make way. So what was confirmed
-          // before may no longer be so.
-          key={JSON.stringify([run?.runId, isLiveRun(run), job.prepared?.setupDigest, isBlocked])}
-          job={job}
-          entry={entry}
-          state={state}
-        />
-      )}
+      {isWaiting && <Decision key={workAreaOf(job, entry)} job={job} entry={entry} state={state} />}
       {job.state === 'awaiting-start' && <Withdraw job={job} state={state} />}
     </article>
   );

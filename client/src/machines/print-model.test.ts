@@ -83,9 +83,7 @@ test('a model is printed on a printer from its picture, with the spool that is c
   await takeFrom(1);
   await cardSays('Load A2 first.');
   await takeFrom(0);
-  // Whoever had to do something first has to look at the plate again.
-  await app.until(`document.querySelector('#machines .job .confirmation input:not(:checked)')`);
-  await app.click('#machines .job .confirmation input');
+  // Another spool changes nothing on the plate, so nobody has to look there again.
   await app.press('#machines .job', 'Start on Simulated A1 mini');
   await cardSays('bracket.gcode.3mf: Done');
 
