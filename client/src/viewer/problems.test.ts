@@ -21,6 +21,21 @@ const openProject = shareProject({
   },
 });
 
+test('a click on a problem far along a line shows what is wrong there', async () => {
+  const { app } = await openProject();
+  await app.click('#files [title="long.jscad.js"]');
+  await app.until(`document.querySelector('.issues .place')?.textContent === 'line 1'`);
+  await app.click('.issues button');
+  await app.until(`{
+    const wrong = document.activeElement.querySelector('.cm-lintRange-error');
+    const text = document.activeElement.parentElement.getBoundingClientRect();
+    const { left = 0, width } = wrong?.getBoundingClientRect() ?? {};
+    left > text.left && left + width / 2 < text.right;
+  }`);
+  const ground = `getComputedStyle(document.activeElement.querySelector('.cm-line')).backgroundColor`;
+  expect(await app.inPage(ground)).toMatch(/^rgba/); // a full colour would hide what is selected there
+});
+
 test('a problem in a helper tells which lines led to it, and a click on one goes on in the text', async () => {
   const { app } = await openProject();
   const linesOf = (list: string) => `Array.from(document.querySelectorAll('${list} .place'),
@@ -39,19 +54,4 @@ test('a problem in a helper tells which lines led to it, and a click on one goes
 
   await app.click('#files [title="endless.jscad.js"]');
   await app.until(`document.querySelector('.viewer > .spoken').textContent === ''`); // while it is built
-});
-
-test('a click on a problem far along a line shows what is wrong there', async () => {
-  const { app } = await openProject();
-  await app.click('#files [title="long.jscad.js"]');
-  await app.until(`document.querySelector('.issues .place')?.textContent === 'line 1'`);
-  await app.click('.issues button');
-  await app.until(`{
-    const wrong = document.activeElement.querySelector('.cm-lintRange-error');
-    const text = document.activeElement.parentElement.getBoundingClientRect();
-    const { left = 0, width } = wrong?.getBoundingClientRect() ?? {};
-    left > text.left && left + width / 2 < text.right;
-  }`);
-  const ground = `getComputedStyle(document.activeElement.querySelector('.cm-line')).backgroundColor`;
-  expect(await app.inPage(ground)).toMatch(/^rgba/); // a full colour would hide what is selected there
 });
