@@ -25,7 +25,7 @@ export function absentParts({ log }: Pick<HostServices, 'log'>): RequiredParts {
         log('terminal.unavailable', undefined, 'warn');
         port.close();
       },
-      sessions: 0,
+      countBusy: async () => 0,
       trustedRootsChanged: () => undefined,
       closeAll: async () => undefined,
     },

@@ -102,8 +102,8 @@ export interface MachinesPart {
 
 export interface TerminalsPart {
   serve(port: MainMessagePort, context: Readonly<Record<string, string>>): void;
-  /** The terminals in which something may run. */
-  readonly sessions: number;
+  /** Counts the terminals in which a program runs. */
+  countBusy(): Promise<number>;
   /** Has whoever waits until a root is trusted look again. */
   trustedRootsChanged(): void;
   closeAll(): Promise<void>;

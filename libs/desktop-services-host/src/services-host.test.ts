@@ -164,7 +164,7 @@ test('answers the saves of a page that a quit meets', async () => {
 test('ends terminals before a quit, so that they leave nothing behind', async () => {
   const closed = Promise.withResolvers<void>();
   const closeAll = vi.fn(() => closed.promise);
-  const terminals = { serve() {}, sessions: 1, trustedRootsChanged() {}, closeAll };
+  const terminals = { serve() {}, countBusy: async () => 1, trustedRootsChanged() {}, closeAll };
   const { host, frames } = await openHost({ parts: () => ({ terminals }) });
   host.receive({ type: 'quiesce' }, []);
   await expect.poll(() => closeAll.mock.calls).toHaveLength(1);

@@ -87,7 +87,7 @@ class ServicesHost {
     'machine-binding-complete': async (binding) => ({
       outcome: await this.#parts.machines.completeBinding(binding),
     }),
-    'terminal-sessions': async () => ({ sessions: this.#parts.terminals.sessions }),
+    'terminal-sessions': async () => ({ sessions: await this.#parts.terminals.countBusy() }),
     permissions: (request) => this.#parts.permissions.answer(request),
   };
   /** The attempt to quit that the main process reviews. */

@@ -84,6 +84,8 @@ export interface TerminalProcess extends RunningProgram {
   readonly output: AsyncIterable<Uint8Array>;
   write(bytes: Uint8Array): void;
   resize(size: TerminalSize): void;
+  /** Tells the ids of all processes of the terminal, where the system does. */
+  processes?(): Promise<ReadonlySet<number>>;
 }
 
 export type ShellProcess = PipedProcess | TerminalProcess;

@@ -26,7 +26,7 @@ import { namespaceAdvice } from './launch/namespaces.ts';
 import { bindOwnPty } from './launch/own-pty.ts';
 import { shellSandboxProfile, type ProfileOptions } from './launch/profile.ts';
 import { loadPtyLibrary, type PtyLibrary } from './launch/pty-library.ts';
-import { settle } from './launch/settle.ts';
+import { settle, type SettledProgram } from './launch/settle.ts';
 import {
   containedCommand,
   stagedStartArguments,
@@ -334,7 +334,7 @@ function startProgram(
 
 function shellProcessOf(
   program: PipedProgram | TerminalProgram,
-  running: Pick<ShellProcess, 'exited' | 'terminate' | typeof Symbol.asyncDispose>,
+  running: SettledProgram,
 ): ShellProcess {
   if ('stdout' in program) {
     const { stdout, stderr } = program;

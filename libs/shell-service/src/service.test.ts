@@ -348,8 +348,10 @@ describe.runIf(canRun('bwrap', 'socat', 'rg'))('with a real sandbox', () => {
     await until(/30 100\r\n[^]*done/);
     expect(git('log', '-1', '--format=%an %s')).toBe('Ada "A" L Second');
 
+    const idle = await session.processes!();
     type(`sh -c 'echo run""ning; exec sleep 1000'\r`);
     await until(/running\r\n/);
+    expect((await session.processes!()).difference(idle).size).toBe(1);
     type('\x1a'); // once: each throws away what the terminal hasn't shown yet
     await until(/Stopped/);
     type(
@@ -365,6 +367,7 @@ describe.runIf(canRun('bwrap', 'socat', 'rg'))('with a real sandbox', () => {
     for (const path of leading) {
       await eventually(() => expect(existsSync(join(project, path))).toBe(false));
     }
+    expect((await session.processes!()).isSubsetOf(idle)).toBe(true);
     session.resize({ columns: 90, rows: 20 });
     type('stty size; exit 4\r');
     await until(/20 90/);

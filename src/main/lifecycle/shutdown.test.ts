@@ -97,7 +97,7 @@ describe('when the pages have saved', () => {
   for (const [loss, change, outcome] of [
     ['“Printer” is being sent a program.', { askStreaming: async () => machines }],
     ['Nobody knows.', { askStreaming: fail('Nobody knows.') }],
-    ['A terminal is still open.', { askTerminalSessions: async () => 1 }],
+    ['A program is still running in a terminal.', { askTerminalSessions: async () => 1 }],
     [
       'An agent is still at work in the chat “Wider”.',
       { askWorkingChats: async () => ['Wider'] },

@@ -126,7 +126,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
         ? machines.value.map(({ name }) => `“${name}” is being sent a program.`)
         : [messageOf(machines.reason)];
     if (sessions.status === 'rejected') losses.push(messageOf(sessions.reason));
-    else if (sessions.value > 0) losses.push('A terminal is still open.');
+    else if (sessions.value > 0) losses.push('A program is still running in a terminal.');
     if (chats.status === 'rejected') losses.push(messageOf(chats.reason));
     else {
       const places = chats.value.map((title) =>

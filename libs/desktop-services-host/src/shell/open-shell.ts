@@ -215,8 +215,8 @@ function lazyTerminals(
         },
       );
     },
-    get sessions() {
-      return (concern?.sessions ?? 0) + signIns.sessions;
+    async countBusy() {
+      return ((await concern?.countBusy()) ?? 0) + (await signIns.countBusy());
     },
     trustedRootsChanged() {
       concern?.trustedRootsChanged();

@@ -30,8 +30,9 @@ export function signInTerminals(services: Services): TerminalsPart {
         () => port.close(),
       );
     },
-    get sessions() {
-      return concerns.values().reduce((count, { sessions }) => count + sessions, 0);
+    async countBusy() {
+      const counts = await Promise.all(Array.from(concerns.values(), (one) => one.countBusy()));
+      return counts.reduce((sum, count) => sum + count, 0);
     },
     trustedRootsChanged() {
       for (const concern of concerns.values()) concern.trustedRootsChanged();

@@ -1,4 +1,5 @@
 import {
+  ownedProcesses,
   readProcessTable,
   terminateOwnedProcesses,
   trackDescendants,
@@ -31,6 +32,7 @@ export interface LaunchOwner {
 export interface SettledProgram extends AsyncDisposable {
   readonly exited: Promise<ShellExit>;
   terminate(): Promise<ShellExit>;
+  processes(): Promise<ReadonlySet<number>>;
 }
 
 const terminationMilliseconds = 30_000;
@@ -42,6 +44,7 @@ export function settle(
   signal: AbortSignal,
 ): SettledProgram {
   const tracker = process.platform === 'darwin' ? trackDescendants(root, table) : undefined;
+  const readTable = tracker?.table ?? table;
   supervisor.own(root);
 
   let stopping: Promise<void> | undefined;
@@ -51,7 +54,7 @@ export function settle(
       root,
       group: root,
       deadlineMilliseconds: terminationMilliseconds,
-      table: tracker?.table ?? table,
+      table: readTable,
     };
     let survivors: number[];
     try {
@@ -92,6 +95,7 @@ export function settle(
   return {
     exited,
     terminate,
+    processes: async () => ownedProcesses(await readTable(), root, root),
     async [Symbol.asyncDispose]() {
       await terminate();
     },

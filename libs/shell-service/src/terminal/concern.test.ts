@@ -15,6 +15,7 @@ const none = { read: [], write: [], domains: [] };
 class PlayedSession {
   readonly written: string[] = [];
   readonly sizes: object[] = [];
+  readonly processes = new Set([1, 2]);
   readonly #chunks: Uint8Array[] = [];
   readonly #exit = Promise.withResolvers<ShellExit>();
   #wake = Promise.withResolvers<void>();
@@ -39,6 +40,7 @@ class PlayedSession {
       exited: this.#exit.promise,
       write: (bytes) => void this.written.push(Buffer.from(bytes).toString()),
       resize: (to) => void this.sizes.push(to),
+      processes: async () => new Set(this.processes),
       [Symbol.asyncDispose]: async () => this.exit({ signal: 'SIGKILL' }),
       output: this.#output(),
     };
@@ -107,7 +109,7 @@ async function openTerminal(options?: Partial<TerminalConcernOptions>) {
 }
 
 test('a pane types, resizes and reads until the shell ends', async () => {
-  const { pane, sessions, concern } = await openTerminal();
+  const { pane, sessions } = await openTerminal();
   const [shell] = sessions;
   expect(pane.frames[0]).toMatchObject({ session: { projectLabel: 'box', access: none } });
   pane.send({ type: 'input', data: 'ls é\r' });
@@ -121,18 +123,21 @@ test('a pane types, resizes and reads until the shell ends', async () => {
   await pane.until({ type: 'output', data: '€', offset: 4 });
   shell!.exit({ exitCode: 3 });
   await pane.until({ type: 'exited', reason: 'shell-exited', exitCode: 3 });
-  expect(concern.sessions).toBe(0);
 });
 
-test('a terminal counts as soon as something may run in it', async () => {
+test('a terminal is busy while a program runs in it, and not once it has ended', async () => {
   const { pane, sessions, concern } = await openTerminal();
   const [shell] = sessions;
   pane.send({ type: 'input', data: '\u001B[?1;2c' }); // the pane itself answers the shell
   pane.send({ type: 'input', data: 'sleep 9' });
   await eventually(() => expect(shell!.written).toHaveLength(2));
-  expect(concern.sessions).toBe(0);
+  expect(await concern.countBusy()).toBe(0);
   pane.send({ type: 'input', data: '\r' });
-  await eventually(() => expect(concern.sessions).toBe(1));
+  await eventually(() => expect(shell!.written).toHaveLength(3));
+  shell!.processes.add(3);
+  expect(await concern.countBusy()).toBe(1);
+  shell!.processes.delete(3);
+  expect(await concern.countBusy()).toBe(0);
 
   const program = { file: 'cat', args: [], env: process.env, cwd: '/' };
   const openProgram = ({ size }: TerminalRequest) =>
@@ -140,9 +145,9 @@ test('a terminal counts as soon as something may run in it', async () => {
   const signIn = await openTerminal({
     shell: async () => ({ status: 'ready', shell: { openTerminal: openProgram } }),
   });
-  expect(signIn.concern.sessions).toBe(1);
+  expect(await signIn.concern.countBusy()).toBe(1);
   await signIn.concern.closeAll();
-  expect(signIn.concern.sessions).toBe(0);
+  expect(await signIn.concern.countBusy()).toBe(0);
 });
 
 test('the pane sets the pace of a shell that writes much', async () => {

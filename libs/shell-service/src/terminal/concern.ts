@@ -52,8 +52,8 @@ const usualTimes: TerminalTimes = {
 
 export interface TerminalConcern {
   serve(port: MainMessagePort, context: Readonly<Record<string, string>>): void;
-  /** The terminals in which something may run. */
-  readonly sessions: number;
+  /** Counts the terminals in which a program runs. */
+  countBusy(): Promise<number>;
   trustedRootsChanged(): void;
   closeAll(): Promise<void>;
 }
@@ -91,11 +91,9 @@ export function createTerminalConcern(options: TerminalConcernOptions): Terminal
       connections.add(connection);
       void connection.ended.then(() => connections.delete(connection));
     },
-    get sessions() {
-      return connections
-        .values()
-        .filter(({ isUsed }) => isUsed)
-        .toArray().length;
+    async countBusy() {
+      const areBusy = await Promise.all(Array.from(connections, (one) => one.isBusy()));
+      return areBusy.filter(Boolean).length;
     },
     trustedRootsChanged() {
       for (const handler of waiting) handler();

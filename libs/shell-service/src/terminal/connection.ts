@@ -41,8 +41,8 @@ type OpenFrame = Extract<TerminalClientFrame, { readonly type: 'open' }>;
 interface RunningSession {
   readonly session: TerminalSession;
   readonly controller: AbortController;
-  /** Whether a program may run there. A shell that was sent no line has started none. */
-  isUsed: boolean;
+  /** The processes before the first line: the shell and its sandbox. Later ones are programs of the person. */
+  idle: ReadonlySet<number> | undefined;
 }
 
 const { invalidFrame, notAdmitted } = terminalRefusals;
@@ -101,8 +101,12 @@ export class TerminalConnection {
     port.start();
   }
 
-  get isUsed(): boolean {
-    return this.#running?.isUsed ?? false;
+  /** Whether a program runs there, besides the shell itself. */
+  async isBusy(): Promise<boolean> {
+    const { session, idle } = this.#running ?? {};
+    if (!session || !idle) return false;
+    const processes = await session.processes?.();
+    return !processes?.isSubsetOf(idle);
   }
 
   /** Ends the terminal with all that runs in it. Later calls wait for the same end. */
@@ -162,7 +166,9 @@ export class TerminalConnection {
     const { session } = running;
     switch (frame.type) {
       case 'input':
-        running.isUsed ||= /[\r\n]/.test(frame.data);
+        if (/[\r\n]/.test(frame.data)) {
+          running.idle ??= (await session.processes?.().catch(() => undefined)) ?? new Set();
+        }
         return session.write(new TextEncoder().encode(frame.data));
       case 'resize':
         return session.resize(frame.size);
@@ -251,7 +257,7 @@ export class TerminalConnection {
       controller.abort();
       return session[Symbol.asyncDispose]();
     }
-    this.#running = { session, controller, isUsed: session.runsProgram ?? false };
+    this.#running = { session, controller, idle: session.runsProgram ? new Set() : undefined };
     this.#opens += 1;
     this.#sent = 0;
     this.#acknowledged = 0;

@@ -23,6 +23,8 @@ export interface TerminalSession extends AsyncDisposable {
   readonly access: RequestedAccess;
   /** Whether a program works there from the beginning, in place of a shell that waits for a line. */
   readonly runsProgram?: boolean;
+  /** Tells the ids of all its processes, where the system does. */
+  readonly processes?: (() => Promise<ReadonlySet<number>>) | undefined;
   readonly output: AsyncIterable<Uint8Array>;
   write(bytes: Uint8Array): void;
   resize(size: TerminalSize): void;
@@ -124,12 +126,12 @@ export async function openContainedTerminal(
       await finish();
     });
     exited.catch(() => undefined);
-    const { output, write, resize } = program;
+    const { output, write, resize, processes } = program;
     const dispose = async () => {
       await program.terminate().catch(() => undefined);
       await exited.catch(() => undefined);
     };
-    const session = { id: executionId, access, output, write, resize, exited };
+    const session = { id: executionId, access, output, write, resize, processes, exited };
     return { status: 'opened', session: { ...session, [Symbol.asyncDispose]: dispose } };
   } catch (error) {
     await finish();
