@@ -11,6 +11,8 @@ export interface DrawingOptions {
   readonly dpi: number;
   /** How many sides a circle gets. */
   sidesOf(radius: number): number;
+  /** Hears that the drawing has texts, which aren't read. */
+  onText?(): void;
 }
 
 interface DrawingFormat {

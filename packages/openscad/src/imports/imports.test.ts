@@ -161,6 +161,59 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
   expect(model.volume / volume).toBeCloseTo(1, 3);
 });
 
+const leaf = '<path id="leaf" d="M1 2h9v4h-9z"/>';
+const symbol = '<symbol id="box" viewBox="10 10 20 20"><path d="M12 12h16v16h-16z"/></symbol>';
+
+// Boxes are those of a browser, measured from the lower left corner of a page of 200 × 100 mm.
+test.for<[shapes: string, area: number, box: readonly number[], chosen?: string]>([
+  [
+    `${leaf}<use xlink:href="#leaf" x="0" y="0" transform="translate(20,10)"/>`,
+    72,
+    [1, 84, 30, 98],
+  ],
+  [`<use href="#leaf" x="10%" y="50%"/>${leaf}`, 72, [1, 44, 30, 98]],
+  [
+    `<use href="#b" y="30"/><defs>${leaf}<use id="b" href="#leaf" x="50"/></defs>`,
+    36,
+    [51, 64, 60, 68],
+  ],
+  [`<use href="#box" x="30" y="40" width="40" height="60"/>${symbol}`, 1024, [34, 14, 66, 46]],
+  [`${symbol}<use href="#box"/>`, 6400, [60, 10, 140, 90]],
+  [
+    `<svg x="50" y="10" width="60" height="60" viewBox="0 0 30 30">${leaf}</svg>`,
+    144,
+    [52, 78, 70, 86],
+  ],
+  [`${leaf}<g id="g"><use href="#g" x="20"/></g><use href="#x"/>`, 36, [1, 94, 10, 98]],
+  // A part that is chosen by its name comes without its clones, but a definition has only those.
+  [`${leaf}<use href="#leaf" x="20"/>`, 36, [1, 94, 10, 98], ', id = "leaf"'],
+  [`${leaf}<use id="clone" href="#leaf" x="20"/>`, 36, [21, 94, 30, 98], ', id = "clone"'],
+  [`<defs>${leaf}</defs><use href="#leaf" x="20"/>`, 36, [21, 94, 30, 98], ', id = "leaf"'],
+])(
+  'clones, symbols and inner drawings have their place: %s',
+  async ([shapes, area, box, chosen]) => {
+    const files = { 'a.svg': svg('width="200mm" height="100mm" viewBox="0 0 200 100"', shapes) };
+    const source = `linear_extrude(1) import("a.svg"${chosen ?? ''}, origin = [0, 0]);`;
+    const model = await renderModel(source, { files });
+    expect(model.diagnostics).toEqual([]);
+    expect(model.volume).toBeCloseTo(area, 2);
+    expect(boxOf(model.bytes).flatMap(([x, y]) => [x, y])).toEqual(box);
+  },
+);
+
+test.for([
+  ['<text><tspan>Lid</tspan></text>', true],
+  [
+    '<text><tspan> </tspan></text><defs><text>Lid</text></defs><g display="none"><text>Lid</text></g>',
+    false,
+  ],
+] as const)('texts that are left out are told: %s', async ([texts, isTold]) => {
+  const files = { 'a.svg': svg('viewBox="0 0 9 9"', `${rectangle}${texts}`) };
+  const { diagnostics } = await renderModel('import("a.svg");', { files });
+  const message = 'The texts of "a.svg" are left out. Turn them into paths.';
+  expect(diagnostics).toMatchObject(isTold ? [{ message, severity: 'warning' }] : []);
+});
+
 const colors = [
   [255, 0, 0],
   [255, 255, 255],

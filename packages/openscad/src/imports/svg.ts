@@ -4,6 +4,7 @@ import { curvePoints } from '../geometry/curves.ts';
 import type { Point2 } from '../geometry/kernel.ts';
 import type { DrawingOptions } from './drawings.ts';
 import { strokesOf } from './strokes.ts';
+import { fitBox, placeWithin, readViewBox, type Size } from './svg-places.ts';
 
 interface Libraries {
   readonly parser: XMLParser;
@@ -34,6 +35,7 @@ interface XmlElement {
   readonly name: string;
   readonly attributes: Attributes;
   readonly children: readonly XmlElement[];
+  readonly hasText: boolean;
 }
 
 /**
@@ -49,9 +51,11 @@ export function readSvg(bytes: Uint8Array, options: DrawingOptions): Point2[][][
     transform: '',
     isOnLayer: options.layer === undefined,
     isInElement: options.id === undefined,
-    definitions: definedIn(root),
+    room: placeWithin(root.attributes, [0, 0], PIXELS_PER_INCH).size,
+    originals: originalsIn(root),
+    clones: [],
   };
-  collectShapes(root, whole, options, areas);
+  collectShapes({ ...root, name: 'g' }, whole, options, areas);
   const place = placementOf(root.attributes, options.dpi);
   return areas.map((area) => area.map((path) => path.map(place)));
 }
@@ -62,34 +66,49 @@ function elementsOf(nodes: readonly XmlNode[]): XmlElement[] {
   return nodes.flatMap((node) => {
     const name = Object.keys(node).find((key) => key !== ':@' && !key.startsWith('#'));
     if (name === undefined || name.startsWith('?')) return [];
-    const children = elementsOf(node[name] as XmlNode[]);
-    return [{ name, attributes: (node[':@'] ?? {}) as Attributes, children }];
+    const content = node[name] as XmlNode[];
+    const children = elementsOf(content);
+    const hasText = content.some((part) => '#text' in part) || children.some((one) => one.hasText);
+    return [{ name, attributes: (node[':@'] ?? {}) as Attributes, children, hasText }];
   });
 }
+
+const PIXELS_PER_INCH = 96;
 
 interface Context {
   readonly transform: string;
   /** It is on the layer that the model names, or in the element with the id. */
   readonly isOnLayer: boolean;
   readonly isInElement: boolean;
-  /** What can be drawn by its id. Within such a drawing there is nothing, so that none draws itself. */
-  readonly definitions: ReadonlyMap<string, XmlElement>;
+  /** The size of the drawing or symbol around it, in its own units. */
+  readonly room: Size;
+  readonly originals: ReadonlyMap<string, Original>;
+  /** The originals whose clones it is in, so that none draws itself. */
+  readonly clones: readonly XmlElement[];
 }
 
-/** Drawing programs define what stands at several places once. */
-function definedIn({ name, children }: XmlElement, isDefined = false): Map<string, XmlElement> {
-  const found = new Map<string, XmlElement>();
-  const isDefinition = isDefined || name === 'defs';
-  for (const child of children) {
-    const { id } = child.attributes;
-    if (isDefinition && id !== undefined) found.set(id, child);
-    for (const [inner, element] of definedIn(child, isDefinition)) found.set(inner, element);
+/** What clones can draw. */
+interface Original {
+  readonly element: XmlElement;
+  /** Only its clones are seen, so what a model asks for by a name is looked for in them. */
+  readonly isDefinition: boolean;
+}
+
+function originalsIn({ name, children }: XmlElement, isInner = false): Map<string, Original> {
+  const found = new Map<string, Original>();
+  const isDefinition = isInner || name === 'defs' || name === 'symbol';
+  for (const element of children) {
+    const { id } = element.attributes;
+    if (id !== undefined) {
+      found.set(id, { element, isDefinition: isDefinition || element.name === 'symbol' });
+    }
+    for (const [inner, original] of originalsIn(element, isDefinition)) found.set(inner, original);
   }
   return found;
 }
 
 function collectShapes(
-  { name, attributes, children }: XmlElement,
+  { name, attributes, children, hasText }: XmlElement,
   outer: Context,
   options: DrawingOptions,
   into: Point2[][][],
@@ -97,13 +116,19 @@ function collectShapes(
   if (/^(?:defs|symbol|clipPath|mask|pattern|marker)$/.test(name)) return;
   // What is asked for by its name is drawn even where it is hidden: parts of a model often lie on layers of one drawing.
   if (outer.isOnLayer && outer.isInElement && isHidden(attributes)) return;
+  const { size, transform } =
+    name === 'svg'
+      ? placeWithin(attributes, outer.room, PIXELS_PER_INCH)
+      : { size: outer.room, transform: attributes['transform'] ?? '' };
   const context: Context = {
-    transform: `${outer.transform} ${attributes['transform'] ?? ''}`,
+    ...outer,
+    room: size,
+    transform: `${outer.transform} ${transform}`,
     isOnLayer: outer.isOnLayer || layerNameOf(attributes) === options.layer,
     isInElement: outer.isInElement || attributes['id'] === options.id,
-    definitions: outer.definitions,
   };
   const isWanted = context.isOnLayer && context.isInElement;
+  if (isWanted && name === 'text' && hasText) options.onText?.();
   const data = isWanted ? pathData(name, attributes, options) : undefined;
   if (data !== undefined) {
     const map = mapOf(context.transform);
@@ -121,12 +146,30 @@ function collectShapes(
     }
   }
   for (const child of children) collectShapes(child, context, options, into);
-  if (name !== 'use') return;
-  const { href = attributes['xlink:href'], x = '0', y = '0' } = attributes;
-  const drawn = outer.definitions.get(href?.replace(/^#/, '') ?? '');
-  if (!drawn) return;
-  const transform = `${context.transform} translate(${Number.parseFloat(x)} ${Number.parseFloat(y)})`;
-  collectShapes(drawn, { ...context, transform, definitions: new Map() }, options, into);
+  if (name === 'use') collectClone(attributes, context, options, into);
+}
+
+function collectClone(
+  attributes: Attributes,
+  context: Context,
+  options: DrawingOptions,
+  into: Point2[][][],
+): void {
+  const { href = attributes['xlink:href'] ?? '', x = '0', y = '0', width, height } = attributes;
+  const original = context.originals.get(href.trim().replace(/^#/, ''));
+  if (!original || context.clones.includes(original.element)) return;
+  if (!original.isDefinition && !(context.isOnLayer && context.isInElement)) return;
+  const place = placeWithin({ x, y }, context.room, PIXELS_PER_INCH);
+  const inner: Context = {
+    ...context,
+    transform: `${context.transform} ${place.transform}`,
+    clones: [...context.clones, original.element],
+  };
+  const { element } = original;
+  const hasSize = element.name === 'symbol' || element.name === 'svg';
+  const size = { ...(width && { width }), ...(height && { height }) };
+  const drawn = { ...element, name: 'svg', attributes: { ...element.attributes, ...size } };
+  collectShapes(hasSize ? drawn : element, inner, options, into);
 }
 
 function isHidden(attributes: Attributes): boolean {
@@ -321,7 +364,7 @@ function scaleOf([a, b, c, d]: AffineMap): number {
 }
 
 const unitsInMillimetres: Readonly<Record<string, number>> = {
-  px: 25.4 / 96,
+  px: 25.4 / PIXELS_PER_INCH,
   mm: 1,
   cm: 10,
   in: 25.4,
@@ -329,20 +372,13 @@ const unitsInMillimetres: Readonly<Record<string, number>> = {
   pc: 25.4 / 6,
 };
 
-/** How much of the free room lies before a drawing that is narrower or lower than its place. */
-const shares: Readonly<Record<string, number>> = { Min: 0, Mid: 0.5, Max: 1 };
-
 /** From the drawing's own units, y downwards, to millimetres above its lower edge. */
 function placementOf(
-  { width, height, viewBox, preserveAspectRatio = '' }: Attributes,
+  { width, height, viewBox, preserveAspectRatio }: Attributes,
   dpi: number,
 ): (point: Point2) => Point2 {
   const pixel = 25.4 / dpi;
-  const box = (viewBox ?? '')
-    .trim()
-    .split(/[\s,]+/)
-    .map(Number);
-  const hasBox = box.length === 4 && box.every(Number.isFinite) && box[2]! > 0 && box[3]! > 0;
+  const box = readViewBox(viewBox);
   const lengthOf = (text: string | undefined, boxLength: number): number => {
     const length = /^\s*(\+?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*([a-z%]*)\s*$/i;
     const [, number, unit = ''] = length.exec(text ?? '') ?? [];
@@ -352,19 +388,17 @@ function placementOf(
     const isKnown = number !== undefined && millimetres !== undefined;
     return isKnown ? Number(number) * millimetres : boxLength * pixel;
   };
-  if (!hasBox) {
+  if (!box) {
     const bottom = lengthOf(height, 0);
     return ([x, y]) => [x, bottom - y];
   }
-  const [left, top, boxWidth, boxHeight] = box as [number, number, number, number];
+  const [left, top, boxWidth, boxHeight] = box;
   const wide = lengthOf(width, boxWidth);
   const high = lengthOf(height, boxHeight);
-  const scales = [wide / boxWidth, high / boxHeight] as const;
-  const [, alignX = 'Mid', alignY = 'Mid'] = /x(M\w\w)Y(M\w\w)/.exec(preserveAspectRatio) ?? [];
-  const one = preserveAspectRatio.includes('slice') ? Math.max(...scales) : Math.min(...scales);
-  const [scaleX, scaleY] = preserveAspectRatio.trim() === 'none' ? scales : [one, one];
-  const marginX = (wide - boxWidth * scaleX) * (shares[alignX] ?? 0.5);
-  const marginY = (high - boxHeight * scaleY) * (shares[alignY] ?? 0.5);
+  const { scales, margins } = fitBox([boxWidth, boxHeight], [wide, high], preserveAspectRatio);
   // The upper end counts the other way than the left one: that is odd, but published models are placed by it.
-  return ([x, y]) => [marginX + (x - left) * scaleX, high - marginY - (y + top) * scaleY];
+  return ([x, y]) => [
+    margins[0] + (x - left) * scales[0],
+    high - margins[1] - (y + top) * scales[1],
+  ];
 }

@@ -85,12 +85,16 @@ function makeImport(request: ModuleRequest): Shape | undefined {
   const scale = numberAt(request, 'scale') ?? 1;
   const parameters = JSON.stringify([options, resolution, x, y, scale, isCentered]);
   return makeFromFile(request, file, { dimension: 2, parameters }, (kernel, tell) => {
-    const areas = format.read(bytes, options);
+    let hasTexts = false;
+    const areas = format.read(bytes, { ...options, onText: () => void (hasTexts = true) });
+    const { at, entryCall } = request;
+    const tellWarning = (message: string) =>
+      tell(new ModelFault(message, at, { isWarning: true, entryCall }));
     if (areas.every((area) => area.length === 0)) {
       const reason = format.findEmptiness(bytes, options);
-      const message = `There is nothing to see of "${file.name}": ${reason}.`;
-      const { at, entryCall } = request;
-      tell(new ModelFault(message, at, { isWarning: true, entryCall }));
+      tellWarning(`There is nothing to see of "${file.name}": ${reason}.`);
+    } else if (hasTexts) {
+      tellWarning(`The texts of "${file.name}" are left out. Turn them into paths.`);
     }
     const place = ([px, py]: Point2): Point2 => [(px - x) * scale, (py - y) * scale];
     const paths = areas
