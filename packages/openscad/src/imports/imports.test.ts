@@ -203,13 +203,15 @@ test.for<[shapes: string, area: number, box: readonly number[], chosen?: string]
 
 test.for([
   ['<text><tspan>Lid</tspan></text>', true],
+  [`<flowRoot><flowRegion>${rectangle}</flowRegion><flowPara>Lid</flowPara></flowRoot>`, true],
   [
     '<text><tspan> </tspan></text><defs><text>Lid</text></defs><g display="none"><text>Lid</text></g>',
     false,
   ],
 ] as const)('texts that are left out are told: %s', async ([texts, isTold]) => {
-  const files = { 'a.svg': svg('viewBox="0 0 9 9"', `${rectangle}${texts}`) };
-  const { diagnostics } = await renderModel('import("a.svg");', { files });
+  const files = { 'a.svg': svg('viewBox="0 0 9 9"', `<rect width="9" height="9"/>${texts}`) };
+  const { diagnostics, area } = await renderModel('import("a.svg", dpi = 25.4);', { files });
+  expect(area).toBeCloseTo(81);
   const message = 'The texts of "a.svg" are left out. Turn them into paths.';
   expect(diagnostics).toMatchObject(isTold ? [{ message, severity: 'warning' }] : []);
 });

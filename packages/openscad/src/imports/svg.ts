@@ -107,6 +107,9 @@ function originalsIn({ name, children }: XmlElement, isInner = false): Map<strin
   return found;
 }
 
+/** Those of Inkscape that flow have their frame as a shape within them. */
+const texts = /^(?:text|flowRoot)$/;
+
 function collectShapes(
   { name, attributes, children, hasText }: XmlElement,
   outer: Context,
@@ -128,7 +131,10 @@ function collectShapes(
     isInElement: outer.isInElement || attributes['id'] === options.id,
   };
   const isWanted = context.isOnLayer && context.isInElement;
-  if (isWanted && name === 'text' && hasText) options.onText?.();
+  if (texts.test(name)) {
+    if (isWanted && hasText) options.onText?.();
+    return;
+  }
   const data = isWanted ? pathData(name, attributes, options) : undefined;
   if (data !== undefined) {
     const map = mapOf(context.transform);
@@ -193,7 +199,7 @@ export function findEmptinessOfSvg(bytes: Uint8Array, { layer, id }: DrawingOpti
     return `nothing in it has the id "${id}"`;
   }
   if (has(({ attributes }) => isHidden(attributes))) return 'all of its shapes are hidden';
-  return has(({ name }) => name === 'text')
+  return has(({ name }) => texts.test(name))
     ? 'it has texts alone. Turn them into paths'
     : 'it has no shapes';
 }
