@@ -41,6 +41,18 @@ export async function finishBeforeClosing<Result>(work: Promise<Result>): Promis
   }
 }
 
+/** Has the person asked before the application ends this, which may take long or wait for them. */
+export async function askBeforeClosing(work: Promise<unknown>): Promise<void> {
+  const release = holdWindow();
+  const forget = saveBeforeLeaving(async () => true);
+  try {
+    await work;
+  } finally {
+    forget();
+    release();
+  }
+}
+
 async function finishAll(): Promise<boolean> {
   const isForced = await saveAll();
   await Promise.allSettled(works);

@@ -1,4 +1,4 @@
-import { finishBeforeClosing } from '../leaving.ts';
+import { askBeforeClosing } from '../leaving.ts';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { formatsFor, type Format } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
@@ -47,7 +47,7 @@ export function ExportMenu(props: ExportMenuProps) {
       findSight: () => (drawing ? undefined : sightOf(state, format)),
       open: (path) => openPlace(path, 1),
     });
-    await finishBeforeClosing(exporting);
+    await askBeforeClosing(exporting);
   };
   const entryOf = (format: Format) => {
     const options = optionFields(format);
@@ -86,7 +86,7 @@ export function ExportMenu(props: ExportMenuProps) {
               key={to}
               onChoose={() => {
                 const { picture } = state.look.value!.shown.value!;
-                void finishBeforeClosing(exportDrawing(model, picture, { to, status }));
+                void askBeforeClosing(exportDrawing(model, picture, { to, status }));
               }}
             >
               Drawing ({to.toUpperCase()})

@@ -59,7 +59,7 @@ test('a shutdown happens once, for one purpose', async () => {
 
 for (const [outcome, loss] of [
   ['timeout', 'The window did not say whether your last changes are saved.'],
-  ['forced', 'Some of your last changes could not be saved.'],
+  ['forced', 'Some of your work isn’t saved.'],
 ] as const) {
   test(`the person decides whether to quit: ${loss}`, async () => {
     pages.resolve(outcome);

@@ -40,7 +40,7 @@ const QUIESCE_MILLISECONDS = 10_000;
 const TERMINATED_QUIESCE_MILLISECONDS = 30_000;
 
 const lossesInPages: Partial<Record<PagesOutcome, string>> = {
-  forced: 'Some of your last changes could not be saved.',
+  forced: 'Some of your work isn’t saved.',
   timeout: 'The window did not say whether your last changes are saved.',
 };
 
