@@ -1,4 +1,4 @@
-import { getBounds, WebIO } from '@gltf-transform/core';
+import { Document, getBounds, WebIO } from '@gltf-transform/core';
 import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
@@ -8,7 +8,7 @@ import type { ManifoldHandle } from './handle.ts';
 import { manifold } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 
-const start = (files: Readonly<Record<string, string>>) =>
+const start = (files: Readonly<Record<string, string | Uint8Array>>) =>
   startKernel<ManifoldHandle>(manifold(), files);
 
 const library = `import { CrossSection, GLTFNode, Manifold, setMaterial, show } from 'manifold-3d/manifoldCAD';`;
@@ -291,6 +291,42 @@ test('a model without geometry is empty, and warns when it returned nothing', as
     const { files } = await kernel.export('any', handle);
     expect(files.map(({ name, bytes }) => [name, read(bytes)])).toEqual([['model.glb', []]]);
   }
+});
+
+test('parts of a file that are left out since they are open are told, and nothing else is', async () => {
+  const document = new Document();
+  const buffer = document.createBuffer();
+  const positions = document
+    .createAccessor()
+    .setType('VEC3')
+    .setArray(new Float32Array([0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1]))
+    .setBuffer(buffer);
+  const add = (name: string, mode: 1 | 4, corners: readonly number[]) => {
+    const indices = document.createAccessor().setArray(new Uint16Array(corners)).setBuffer(buffer);
+    const primitive = document
+      .createPrimitive()
+      .setMode(mode)
+      .setAttribute('POSITION', positions)
+      .setIndices(indices)
+      .setMaterial(document.createMaterial());
+    return document.createNode(name).setMesh(document.createMesh().addPrimitive(primitive));
+  };
+  const closed = [0, 2, 1, 0, 1, 3, 1, 2, 3, 0, 3, 2];
+  const scene = document.createScene();
+  scene.addChild(add('Box', 4, closed)).addChild(add('Edges', 1, [0, 1, 1, 2, 2, 0]));
+  const whole = await new WebIO().writeBinary(document);
+  scene.addChild(add('Lid', 4, closed.slice(3)));
+  const model = (file: string) =>
+    `import { importManifold } from 'manifold-3d/manifoldCAD'; export default () => importManifold('${file}');`;
+  const kernel = await start({
+    'whole.glb': whole,
+    'open.glb': await new WebIO().writeBinary(document),
+    'whole.ts': model('whole.glb'),
+    'open.ts': model('open.glb'),
+  });
+  expect(await kernel.warningsOf('whole.ts')).toBeUndefined();
+  const message = `"open.glb" has parts that aren't closed. They are left out: "Lid".`;
+  expect(await kernel.warningsOf('open.ts')).toMatchObject([{ message, severity: 'warning' }]);
 });
 
 test.for<[text: string, size: readonly number[]]>([

@@ -91,7 +91,7 @@ export function evaluate(
   context: ManifoldContext,
 ): Promise<KernelEvaluateResult<ManifoldHandle>> {
   const { library, diagonals } = context;
-  const build = async (services: KernelRuntime, { known }: FilesOfRun) => {
+  const build = async (services: KernelRuntime, { known, warnings }: FilesOfRun) => {
     // Views ask for this detail, which depends on the model's size. With the size of the last build, the view of this one
     // mostly needs no run of its own.
     const detail = mediumDetailOf(diagonals.get(entryPath));
@@ -111,10 +111,9 @@ export function evaluate(
         ...openRadiiOf(library),
         ...measurements,
       };
-      if (output === undefined || output === null) {
-        return { handle: { glb, program }, issues: [nothingReturned(exports)] };
-      }
-      return { handle: { glb, program } };
+      const issues = [...warnings].map(aboutFile);
+      if (output === undefined || output === null) issues.push(nothingReturned(exports));
+      return { handle: { glb, program }, ...(issues.length > 0 && { issues }) };
     } catch (error) {
       throw new ManifoldBuildError([createModelIssue(error, { kernelId, code, ...run })], {
         cause: error,
@@ -124,6 +123,10 @@ export function evaluate(
     }
   };
   return runAlone(library, () => withProjectFiles(entryPath, runtime, library, build));
+}
+
+function aboutFile(message: string): KernelIssue {
+  return { message, code: 'GEOMETRY_INVALID', type: 'kernel', severity: 'warning' };
 }
 
 /** Some editors save the shapes as a constant, which is easily left without the words that return it. */

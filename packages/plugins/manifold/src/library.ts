@@ -21,7 +21,16 @@ async function load(wasmUrl: string | undefined) {
   if (wasmUrl !== undefined) setWasmUrl(wasmUrl);
   const wasm = await getManifoldModule();
   const scene = await import('manifold-3d/manifoldCAD');
-  const [collector, nodes, sceneBuilder, detail, gltfIo, materials, animation] = await Promise.all([
+  const [
+    collector,
+    nodes,
+    sceneBuilder,
+    detail,
+    gltfIo,
+    materials,
+    animation,
+    { gltfDocToManifold },
+  ] = await Promise.all([
     import('manifold-3d/lib/garbage-collector'),
     import('manifold-3d/lib/gltf-node'),
     import('manifold-3d/lib/scene-builder'),
@@ -29,6 +38,7 @@ async function load(wasmUrl: string | undefined) {
     import('manifold-3d/lib/gltf-io'),
     import('manifold-3d/lib/material'),
     import('manifold-3d/lib/animation'),
+    import('manifold-3d/lib/import-model'),
   ]);
   const openRadii = new Set<number>();
   const objects: TrackedObjects = trackObjects(wasm, (radius) => openRadii.add(radius));
@@ -49,6 +59,7 @@ async function load(wasmUrl: string | undefined) {
     gltfIo,
     materials,
     animation,
+    gltfDocToManifold,
     objects,
     constructors,
     /** The radii of the circles that a model has left to the detail. */
