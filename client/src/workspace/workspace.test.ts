@@ -1,8 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
-import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
 import { partsShown, type DrivenApp } from '../../../src/main/fixtures/driven-app.ts';
 import { shareProject } from '../../../src/main/fixtures/share-project.ts';
 
@@ -492,18 +491,6 @@ test('a tab that has no room is chosen from a list over the panels', async () =>
   }`);
   expect(chosen).toBeTypeOf('string');
   await app.until(`${front}.split(',').includes('${chosen}')`);
-});
-
-test('the view and the text follow a model that is renamed elsewhere', async () => {
-  const { app, folder } = await openOtherProject();
-  writeFileSync(join(folder, 'crate.scad'), 'cube(7);');
-  await app.click('#files [title="crate.scad"]');
-  await app.until(`${front}.endsWith('View of crate.scad,crate.scad')`);
-  const git = gitIn(folder);
-  const saved = () => git('ls-tree', '--name-only', 'HEAD');
-  await expect.poll(saved, { interval: 500 }).toContain('crate.scad');
-  renameSync(join(folder, 'crate.scad'), join(folder, 'trunk.scad'));
-  await app.until(`${front}.endsWith('View of trunk.scad,trunk.scad')`);
 });
 
 test('an example brings its text and the values chosen for it to a project that has others open, beside what others made of it', async () => {

@@ -132,7 +132,6 @@ export class Workspace {
     this.scope.own(effect(() => this.#followText()));
     this.scope.own(this.history.event.subscribe((event) => this.#showWhatIsBack(event)));
     this.#closeOnceDecided();
-    this.#followToNewName();
     this.scope.own(this.history.looks.subscribe(() => this.dock.open(otherBranchTab)));
     const closeOnceEmpty = (subject: unknown, tab: LayoutTab) => {
       if (subject === undefined) this.dock.close(tab);
@@ -445,31 +444,6 @@ export class Workspace {
       }),
     );
     this.scope.own(status.subscribe(look));
-  }
-
-  /** Colleagues rename the model in view, too, and agents and terminals do. On another branch, it may only be missing. */
-  #followToNewName(): void {
-    let before = this.history.status.value;
-    const showNewOf = async (from: string, to: string) => {
-      const { value: model } = this.mainModel;
-      const files = await this.project.files;
-      if (model === undefined || (await files.exists(model))) return;
-      const text = this.texts.get(model)?.state.value.name ?? 'closed';
-      if (text !== 'closed' && text !== 'saved') return; // the person has typed there, and decides first
-      const changes = await this.history.ask({ type: 'changes', from, to });
-      const added = changes.flatMap(({ kind, path }) => (kind === 'added' ? path : []));
-      const models = firstModels(added);
-      if (models.length === 1) await this.showFirstOf(models); // of several, any may be the one
-    };
-    this.scope.own(
-      this.history.status.subscribe((now) => {
-        const [from, to] = [before?.headRevisionId, now?.headRevisionId];
-        const isSameBranch = before?.line?.name === now?.line?.name;
-        before = now;
-        if (!from || !to || from === to || !isSameBranch) return;
-        showNewOf(from, to).catch(() => undefined); // the view says that the file isn't there
-      }),
-    );
   }
 
   /** Whoever has printed before finds the sizes of the next model all the same. */
