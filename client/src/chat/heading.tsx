@@ -27,7 +27,7 @@ export function Heading({ state }: { readonly state: ChatState }) {
     if (!isAgreed) return;
     await state.stop();
     state.show();
-    state.forgetWords(id);
+    state.forgetUnsent(id);
     await chats.delete(id);
   };
   return (

@@ -153,7 +153,15 @@ test('words and files that weren’t sent are there after a restart, in their ch
   next.know();
   expect(next.state.chat.value).toMatchObject({ id: 'older' });
   await vi.waitFor(() => expect(next.state.files.value).toEqual([photo]));
-  next.state.files.value = [];
+  const early = begin();
+  const sketch = { id: 'sketch', name: 'hook.png' } as GivenFile;
+  early.state.files.value = [sketch];
+  early.know();
+  await vi.waitFor(() => expect(early.state.files.value).toEqual([photo, sketch]));
+  await vi.waitFor(() => expect(storedFiles.get('/project')).toEqual([photo, sketch]));
+  early.state.show('latest');
+  early.state.forgetUnsent('older'); // which is deleted
+  await vi.waitFor(() => expect(storedFiles.get('/project')).toEqual([]));
 
   second.state.beginOn('lid', 'Decide');
   const third = begin();

@@ -97,13 +97,13 @@ export class ChatState {
     const unsent = this.#unsent?.read();
     const isKnown = all.some(({ id }) => id === unsent?.chatId);
     this.show(unsent && !isKnown ? undefined : (unsent?.chatId ?? all[0]?.id));
+    void this.#bringFilesBack(this.chat.value!); // first, as new files take their place
     if (unsent) {
       if (!isKnown && unsent.branch !== undefined) this.#place(unsent.branch);
       this.#unsent!.forget(unsent.chatId); // a new chat has another id now
       this.draft.value = joined(unsent.text, this.draft.value);
     }
     this.#keepUnsent();
-    void this.#bringFilesBack(this.chat.value!);
   }
 
   async #bringFilesBack(chat: Chat): Promise<void> {
@@ -128,9 +128,11 @@ export class ChatState {
     });
   }
 
-  /** The words of a chat that is deleted go with it. */
-  forgetWords(chatId: string): void {
-    this.#unsent?.forget(chatId);
+  /** The unsent words and files of a chat that is deleted go with it. */
+  forgetUnsent(chatId: string): void {
+    if (this.#unsent?.read()?.chatId !== chatId) return;
+    this.#unsent.forget(chatId);
+    void this.#unsentFiles?.keep([]);
   }
 
   /** What is typed before the chats are known belongs to the one that is shown then. */
