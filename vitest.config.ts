@@ -9,13 +9,17 @@ const startsApplication = (path: string) =>
 
 /**
  * Files whose tests leave nothing behind in their process. They share workers, with all that these have loaded. So they
- * can't replace modules (`vi.mock`); what else they replace is put back behind each file.
+ * can't replace modules (`vi.mock`) or load them anew (`vi.resetModules`); what else they replace is put back behind
+ * each file.
  */
 const sharing = [
   'libs/{chat,core,json-schema,model-clients}/**/*.test.ts',
-  'packages/{agent-host,gltf,kestrelio,kinematics,nurbs-kernel,parameters,rpc,units}/**/*.test.ts',
+  'packages/{agent-host,gltf,kinematics,nurbs-kernel,parameters,rpc,units}/**/*.test.ts',
   'packages/filesystem/src/!(disk)/**/*.test.ts', // the tests of "disk" replace modules
-  'packages/runtime/src/!(model-globals)/**/*.test.ts', // built-in objects stay as the tests of "model-globals" saw them
+  // Those of "guard" and "plugins" load modules anew, and the bundler refuses to be started by two copies of one.
+  'packages/kestrelio/src/!(guard)/**/*.test.ts',
+  // Built-in objects stay as the tests of "model-globals" saw them.
+  'packages/runtime/src/!(model-globals|plugins)/**/*.test.ts',
   ...globSync('client/src/**/*.test.ts').filter((path) => !startsApplication(path)),
 ];
 
