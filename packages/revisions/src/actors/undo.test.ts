@@ -73,3 +73,25 @@ test.each<[what: string, cuts: [turnId: string, turnCut: TurnCut][], left: strin
   const { changes } = await planUndo(options, { ...place, baseRevisionId: head! });
   expect(textsOf(treeOf({}).with(changes))).toEqual({ part: left });
 });
+
+test('an undo takes back what was saved just before others’ changes came, but no merge', async () => {
+  const { folder: root, port } = openProject();
+  await port.initStore();
+  const write = async (files: Readonly<Record<string, string>>, ...parents: string[]) =>
+    (await port.writeRevision(revisionOf(treeOf(files), parents))).commitId;
+  const from = await write({ lid: '1', pin: '1' });
+  const theirs = await write({ lid: '1', pin: '2' }, from);
+  const own = await write({ lid: '2', pin: '1' }, from);
+  const head = await write({ lid: '2', pin: '2' }, own, theirs);
+  await port.updateRef({ name: 'main', head });
+  const plan = (...entries: OpsEntry[]) =>
+    planUndo(
+      { port, operations: { entries: async () => entries }, mergeOptions: {} },
+      { id: 'live', projectId: 'p', root, kind: 'live', branch: 'main', baseRevisionId: head },
+    );
+  const saved = entry(own, { from, kind: 'merge' });
+  const { changes } = await plan(saved, entry(head, { from: own, kind: 'move' }));
+  expect(textsOf(treeOf({}).with(changes))).toEqual({ lid: '1' });
+  const asked = plan(saved, entry(head, { from: own, kind: 'merge' }));
+  await expect(asked).rejects.toMatchObject({ code: 'UNDO_PAST_MERGE' });
+});

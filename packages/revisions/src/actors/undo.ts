@@ -63,7 +63,8 @@ export async function planUndo(
       mergeOptions,
     ).catch(ignoreMissing);
     if (!merge) continue;
-    if (kind === 'merge') {
+    // Edits that are saved just before others' changes come in are noted as "merge", too.
+    if (kind === 'merge' && (await port.readRevision(to))?.parents.length !== 1) {
       const message =
         'Your last change on this branch was a merge. Restore an earlier point instead.';
       throw new UndoRefusal('UNDO_PAST_MERGE', message);
