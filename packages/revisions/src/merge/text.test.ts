@@ -106,6 +106,24 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
     'ours',
   ],
   [
+    'a value that was moved to where both are',
+    ['w=1; h=2; d=3; ', 'l=4; w=1; //r h=2; //s d=3; ', 'h=2; w=1; d=5; '],
+    'l=4; w=1; //r h=2; //s d=3; ',
+    'ours',
+  ],
+  [
+    'values with what is said above each',
+    ['//mm w=1; //mm h=2; ', '//mm w=4; //mm h=2; ', '//inch w=5; //inch h=6; '],
+    '//mm w=4; //inch h=6; ',
+    'ours',
+  ],
+  [
+    'a sentence that goes on in the next line',
+    ['//The-lid //sits. w=1; h=2; ', '//The-cover //sits. w=1; h=2; ', '//Put-it //on. w=5; h=6; '],
+    '//The-cover //sits. w=1; h=6; ',
+    'ours',
+  ],
+  [
     'a value that has another name now',
     ['w=1; h=2; d=3; ', 'w=4; h=2; d=3; ', 'w=5; height=2; d=8; '],
     'w=4; h=2; d=3; ',
@@ -114,7 +132,7 @@ test.each<[what: string, sides: [string, string, string], merged: string, prefer
   [
     'a value that was commented out',
     ['w=1; h=2; d=3; ', 'w=4; h=2; d=3; ', 'w=5; //h=2; d=8; '],
-    'w=4; h=2; d=3; ',
+    'w=4; //h=2; d=8; ',
     'ours',
   ],
   [

@@ -69,66 +69,85 @@ function lineByLine(
 ): LineHunk[] {
   const keptText = kept.flatMap(({ replacement }) => replacement).join('');
   return others.flatMap((hunk) => {
-    const { start, end, replacement } = hunk;
-    const lines = base.slice(start, end);
-    const [before, after] = [namesOf(lines), namesOf(replacement)];
-    if (before.length < 2 || [...before, ...after].includes(undefined)) return [hunk];
-    if (new Set(after).size < after.length) return [hunk]; // as a list of holes, each for an “M3”
-    const isInBoth = (name = '') => !before.includes(name) && keptText.includes(name);
-    if (after.some(isInBoth)) return [hunk]; // it would stand there twice
+    const { start, replacement } = hunk;
+    const before = valuesIn(base.slice(start, hunk.end));
+    const after = valuesIn(replacement);
+    if (!before || !after || before.length < 2) return [hunk];
+    const names = new Set(before.map(({ name }) => name));
+    if (new Set(after.map(({ name }) => name)).size < after.length) return [hunk]; // as a list of holes, each for an “M3”
+    if (after.some(({ name }) => !names.has(name) && keptText.includes(name))) return [hunk]; // it would stand there twice
     const places = placesIn(after, before);
     const found = places.filter((place) => place !== undefined);
     if (found.length < before.length) {
       const isReplaced = found.length === 0 || found.length < after.length; // a new line may be there for one that is gone
       const hasOtherEnds = places.some(
-        (place, index) =>
-          place !== undefined && endsInComma(replacement[place]!) !== endsInComma(lines[index]!),
+        (place, index) => place && place.endsInComma !== before[index]!.endsInComma,
       );
-      // What collides elsewhere stays as it was, and may use what is gone here.
+      // What collides elsewhere stays as it was. It may use what is gone here, or have taken it there.
       const staying = others
         .filter((one) => one !== hunk && kept.some((own) => hunksOverlap(own, one)))
-        .flatMap((one) => base.slice(one.start, one.end));
+        .flatMap((one) => [...base.slice(one.start, one.end), ...one.replacement]);
       const used = new Set(wordsOf(keptText + staying.join('')));
-      const isMissed = places.some((place, index) => {
-        const isOurs = kept.some((one) => one.start <= start + index && start + index < one.end);
-        return place === undefined && !isOurs && used.has(wordsOf(before[index]!).at(-1)!);
+      const isMissed = before.some(({ name, end }, index) => {
+        const line = start + end - 1;
+        const isOurs = kept.some((one) => one.start <= line && line < one.end);
+        return !places[index] && !isOurs && used.has(wordsOf(name).at(-1)!);
       });
       if (isReplaced || hasOtherEnds || isMissed) return [hunk];
     }
-    return places.map((place, index) => {
-      const next = places.slice(index + 1).find((one) => one !== undefined);
+    return before.map((value, index) => {
+      const from = index === 0 ? 0 : places[index]?.start;
+      const next = places.slice(index + 1).find((place) => place !== undefined);
       return {
-        start: start + index,
-        end: start + index + 1,
-        replacement: place === undefined ? [] : replacement.slice(index === 0 ? 0 : place, next),
+        start: start + value.start,
+        end: start + value.end,
+        replacement: places[index] ? replacement.slice(from, next?.start) : [],
       };
     });
   });
 }
 
-/** Where each name stands in the list, in the same order. */
+interface ValueLines {
+  readonly name: string;
+  readonly start: number;
+  readonly end: number;
+  readonly endsInComma: boolean;
+}
+
+/** The lines of each value with the comments above it, which say what it is. Nothing where there is code. */
+function valuesIn(lines: readonly string[]): ValueLines[] | undefined {
+  const values: ValueLines[] = [];
+  let start = 0;
+  for (const [index, line] of lines.entries()) {
+    const isLast = index === lines.length - 1;
+    const isComment = isRemark.test(line);
+    if (isComment && !isLast) continue;
+    const name = isComment ? '\0' : nameOfValue(line);
+    if (name === undefined) return undefined;
+    values.push({ name, start, end: index + 1, endsInComma: endsInComma(line) });
+    start = index + 1;
+  }
+  return values;
+}
+
+/** Where each value stands in the list, in the same order. */
 function placesIn(
-  list: readonly (string | undefined)[],
-  names: readonly (string | undefined)[],
-): (number | undefined)[] {
+  list: readonly ValueLines[],
+  values: readonly ValueLines[],
+): (ValueLines | undefined)[] {
+  const names = list.map(({ name }) => name);
   let next = 0;
-  return names.map((name) => {
-    const place = list.indexOf(name, next);
+  return values.map(({ name }) => {
+    const place = names.indexOf(name, next);
     if (place === -1) return undefined;
     next = place + 1;
-    return place;
+    return list[place];
   });
 }
 
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}_$]+/gu) ?? [];
 
 const endsInComma = (line: string) => /,\s*(?:(?:\/\/|#)[^]*)?$/.test(line);
-
-/** Comments and empty lines are told apart by their order. */
-function namesOf(lines: readonly string[]): (string | undefined)[] {
-  let count = 0;
-  return lines.map((line) => (isRemark.test(line) ? '\0'.repeat((count += 1)) : nameOfValue(line)));
-}
 
 const isRemark = /^\s*(?:(?:\/\/|#\s)[^]*)?$/; // "#cube(5)" is a line of code
 
