@@ -13,9 +13,10 @@ test('an agent is told what is selected, but no key that the person keeps out of
       texts: new Map([[path, { readSelection: () => selection }]]),
       history: {
         status: signal({ line: { name: 'main' } }),
-        isLeftOut: async (asked: string) => asked === '.env',
+        isLeftOut: async (asked: string) => (asked === 'late.key' ? undefined : asked === '.env'),
       },
     } as unknown as Workspace);
   expect(await lookAt('a.scad')).toEqual({ branch: 'main', openFile: 'a.scad', selection });
   expect(await lookAt('.env')).toEqual({ branch: 'main', openFile: '.env' });
+  expect(await lookAt('late.key')).toEqual({ branch: 'main', openFile: 'late.key' }); // it may be one
 });

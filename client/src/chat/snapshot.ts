@@ -27,7 +27,7 @@ export async function snapshotOf(workspace: Workspace): Promise<ProjectSnapshot>
       },
     }),
   };
-  const isForAgent = selection && !(await workspace.history.isLeftOut(path!));
+  const isForAgent = selection && (await workspace.history.isLeftOut(path!)) === false;
   return isForAgent ? { ...seen, selection } : seen;
 }
 

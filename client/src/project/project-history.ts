@@ -41,7 +41,7 @@ const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyl
 /** The person waits for it, and their own text is still to be written. */
 const KEEP_MILLISECONDS = 5000;
 
-/** Their message to the agent waits for it. */
+/** Their message to the agent waits for it, and so does the question before a deletion. */
 const LOOK_MILLISECONDS = 2000;
 
 const after = <Value>(milliseconds: number, value: Value): Promise<Value> =>
@@ -119,14 +119,11 @@ export class ProjectHistory {
     await Promise.race([saved, after(KEEP_MILLISECONDS, undefined)]);
   }
 
-  /**
-   * Whether the person keeps the file, or some of a folder, out of the history, as with a key. What can't be found out in time
-   * may be one.
-   */
-  isLeftOut(path: string): Promise<boolean> {
+  /** Whether the person keeps the file, or some of a folder, out of the history, as with a key. Undefined if that takes long. */
+  isLeftOut(path: string): Promise<boolean | undefined> {
     // Without a history, no rule holds.
     const answer = this.ask({ type: 'isLeftOut', path }).catch(() => false);
-    return Promise.race([answer, after(LOOK_MILLISECONDS, true)]);
+    return Promise.race([answer, after(LOOK_MILLISECONDS, undefined)]);
   }
 
   /** Finds branches that were made in a terminal. */

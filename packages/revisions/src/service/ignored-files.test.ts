@@ -449,6 +449,7 @@ test('tells which files and folders no return can bring back whole', async () =>
   });
   await save(); // from here on, the project's own rules leave out what systems leave
   write('parts/.DS_Store', 'of the system');
+  write('parts/__pycache__/a.pyc', 'of Python');
   for (const [path, isLeftOut] of [
     ['dist', true],
     ['dist/part.scad', true],

@@ -4,7 +4,7 @@ import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
-import { generatedIgnoreContent } from '../large-objects/generated-blocks.ts';
+import { firstIgnoreContent } from '../large-objects/generated-blocks.ts';
 import { placeOf } from '../saving/places.ts';
 import { shownCheckoutIdOf } from '../workflows/project-selection.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
@@ -79,8 +79,8 @@ export function createShownCheckout(options: ShownCheckoutOptions): ShownCheckou
         (one) => one.startsWith(`${path}/`) && one.length > path.length + 1,
       );
       if (below.length === 0) return paths.length > 0;
-      // Nobody misses what systems leave in each folder that somebody looks at.
-      const rules = new Map([['.gitignore', Buffer.from(generatedIgnoreContent(undefined))]]);
+      // Nobody misses what systems leave in each folder that somebody looks at, nor what programs make anew.
+      const rules = new Map([['.gitignore', Buffer.from(firstIgnoreContent(undefined))]]);
       return (await port.ignoredWith(rules, below)).length < below.length;
     },
     lastChange: async () => lastChangeOf(options, await placeOf(port, idNow())),
