@@ -34,9 +34,10 @@ export function buildWalls(outline: Region, settings: ReferenceSettings): Walls 
   const rules = { lineWidth, least: leastLineWidth(settings) };
   const pins = outline.filter((contour) => isPin(contour, lineWidth));
   const blots = outline.filter((contour) => !pins.includes(contour) && isBlot(contour, rules));
-  const dots = [...pins.map(dotOf), ...blots.map(strokeOf)].filter(
-    ({ points }) => points[0]!.width >= rules.least,
-  );
+  const dots = [
+    ...pins.map(dotOf).filter(({ points }) => points[0]!.width >= rules.least),
+    ...blots.map((blot) => strokeOf(blot, rules.least)),
+  ];
   const shapes = outline.filter((contour) => !pins.includes(contour) && !blots.includes(contour));
   const single = fillStrips(shapes, { ...rules, beside: 0 }, 1);
   const walls: WallLine[][] = [[...dots, ...single.middles]];
@@ -76,12 +77,15 @@ function isPin(contour: Contour, lineWidth: number): boolean {
   return Clipper.area(contour) >= 0 && reachOf(contour) < 1.5 * lineWidth * PER_MM;
 }
 
-/** A body of a few lines' width in which none finds room, though it is thick enough for one, such as the comma of a small text. */
+/** How thick a blot is on average at least, as a share of the thinnest line. A comma has less only where most of its text is too thin as well. */
+const LEAST_BLOT = 0.8;
+
+/** A body of a few lines' width in which none finds room, though it is nearly thick enough for one, such as the comma of a small text. */
 function isBlot(contour: Contour, rules: Omit<LineRules, 'beside'>): boolean {
   const { lineWidth, least } = rules;
   const reach = reachOf(contour);
-  if (reach > 3 * lineWidth * PER_MM || Clipper.area(contour) < reach * least * PER_MM)
-    return false;
+  const leastArea = LEAST_BLOT * least * PER_MM * reach;
+  if (reach > 3 * lineWidth * PER_MM || Clipper.area(contour) < leastArea) return false;
   const { middles, rest } = fillStrips([contour], { ...rules, beside: 0 }, 1);
   return middles.length === 0 && grow(rest, -(0.5 + LOOP_ROOM) * lineWidth).length === 0;
 }
@@ -91,14 +95,15 @@ function reachOf(contour: Contour): number {
   return Math.max(right - left, bottom - top);
 }
 
-/** A line as long as the blot, with its area. */
-function strokeOf(blot: Contour): WallLine {
+/** A line with the blot's area, and as long unless that would be too thin. */
+function strokeOf(blot: Contour, least: number): WallLine {
   const { left, right, top, bottom } = Clipper.getBounds(blot);
   const [x, y] = [(left + right) / 2, (top + bottom) / 2];
   const reach = reachOf(blot);
-  const width = Clipper.area(blot) / reach / PER_MM;
+  const width = Math.max(Clipper.area(blot) / reach / PER_MM, least);
+  const length = Clipper.area(blot) / width / PER_MM;
   const isLevel = right - left === reach;
-  const points = [-reach / 2, reach / 2].map((along) => ({
+  const points = [-length / 2, length / 2].map((along) => ({
     x: isLevel ? x + along : x,
     y: isLevel ? y : y + along,
     width,

@@ -95,22 +95,39 @@ test.for([0.027, 0.0004])(
   },
 );
 
-test('a comma is printed as long and as large as it is', async () => {
-  const comma = [
-    [0.46, 1.14],
-    [0, 1.14],
-    [0, 0.62],
-    [0.21, 0.62],
-    [0.1, 0],
-    [0.35, 0],
-    [0.46, 0.6],
-  ] as const;
+test.for([
+  [
+    'as long',
+    [
+      [0.46, 1.14],
+      [0, 1.14],
+      [0, 0.62],
+      [0.21, 0.62],
+      [0.1, 0],
+      [0.35, 0],
+      [0.46, 0.6],
+    ],
+    { length: 1.14, area: 0.4 },
+  ],
+  [
+    'shorter, since so long a line would be too thin,',
+    [
+      [0.38, 0.76],
+      [0, 0.76],
+      [0, 0.47],
+      [0.08, 0.43],
+      [0, 0],
+      [0.26, 0],
+    ],
+    { length: 0.73, area: 0.22 },
+  ],
+] as const)('a comma is printed %s and as large as it is', async ([, comma, { length, area }]) => {
   const { toolpath } = await slice([prism(comma, [0, HEIGHT]), box([5, 0, 0], [10, 5, 0.2])]);
   const lines = linesOf(toolpath).filter((line) => line.layer === 4 && isPrinted(line));
   assert.lengthOf(lines, 1);
   const [{ from, to }] = lines as [Line];
-  expect(Math.hypot(from[0]! - to[0]!, from[1]! - to[1]!)).closeTo(1.14, 0.01);
-  expect(printedVolume(lines) / 0.2).closeTo(0.4, 0.05);
+  expect(Math.hypot(from[0]! - to[0]!, from[1]! - to[1]!)).closeTo(length, 0.02);
+  expect(printedVolume(lines) / 0.2).closeTo(area, 0.05);
 });
 
 test('small holes stay open', async () => {
