@@ -10,7 +10,7 @@ import { isStorageRefusal } from '../git/refusals.ts';
 import { branchOfRef } from '../git/refs.ts';
 import { hostOf, remoteTrackingRef } from '../git/transport-values.ts';
 import type { ControlRecord } from '../records/control-record.ts';
-import { opsRefs } from '../records/operation-log.ts';
+import { opsRefName, opsRefs } from '../records/operation-log.ts';
 import type { SyncQueue } from '../records/sync-queue.ts';
 import type { PushedRefs, SyncEffects } from '../workflows/effects.ts';
 import type { LargeFilesLeft } from '../workflows/sync-failures.ts';
@@ -90,8 +90,8 @@ export function createOwedPushes(options: OwedPushesOptions): SyncEffects['pushO
     const rejections = outcomes.filter((outcome) => outcome.status === 'rejected');
     for (const rejection of rejections) {
       // Only this device writes there. If it isn't as it left it, it goes on under another name.
-      const isOwnLog = rejection.name.startsWith(opsRefs);
-      if (isOwnLog && isLeaseLost(rejection)) await operations.retire(rejection.name);
+      const [, device] = writtenByDevice.exec(rejection.name) ?? [];
+      if (device && isLeaseLost(rejection)) await operations.retire(opsRefName(device));
     }
     const authored = rejections.filter(({ name }) => isAuthored(name));
     const refused = authored.find((one) => !one.isDeclined && !isLeaseLost(one));
@@ -183,6 +183,9 @@ function notPushed(
     refusal,
   };
 }
+
+/** The log and the conflicts of a device. */
+const writtenByDevice = /^refs\/(?:qiv\/ops|heads\/conflicts)\/([^/]+)/;
 
 const changedThere = 'Another device has changed it meanwhile.';
 

@@ -1,9 +1,9 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { canRun, eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
-import { gitIn } from '../fixtures/git-folder.ts';
-import { openTwoComputers } from '../fixtures/two-computers.ts';
+import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openComputer, openTwoComputers } from '../fixtures/two-computers.ts';
 
 const megabyte = 1024 * 1024;
 
@@ -52,6 +52,40 @@ test('who takes back what was in conflict has nothing left to decide', async () 
   await eventually(() => expect(other.revisions.status.sync.state).toBe('backedUp'));
   expect(readFileSync(join(other.folder, 'pin.scad'), 'utf8')).toBe('diameter = 9;\n');
   expect(other.revisions.status.conflicts).toEqual([]);
+});
+
+test('a project is backed up also after a conflict in a copy of its folder', async () => {
+  const { one, other, server } = await openTwoComputers({ 'pin.scad': 'diameter = 8;\n' });
+  const write = ({ folder }: { readonly folder: string }, diameter: number) =>
+    writeFileSync(join(folder, 'pin.scad'), `diameter = ${diameter};\n`);
+  const isSynced = ({ revisions }: typeof other, state: string) =>
+    eventually(() => expect(revisions.status.sync.state).toBe(state));
+  write(one, 9);
+  await one.isBackedUp();
+  write(other, 10);
+  await other.revisions.save();
+  other.look();
+  await isSynced(other, 'conflicted');
+  await other.goBack(undefined);
+  await isSynced(other, 'backedUp');
+
+  const folder = join(temporaryFolder(), 'copied');
+  cpSync(other.folder, folder, { recursive: true });
+  write(other, 11);
+  await other.isBackedUp();
+  const copy = await openComputer(folder);
+  write(copy, 12);
+  await copy.revisions.save();
+  const url = server.urlOf('project.git');
+  copy.revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url } });
+  await isSynced(copy, 'conflicted');
+  await copy.goBack(undefined);
+  await isSynced(copy, 'backedUp');
+
+  write(other, 13);
+  await other.isBackedUp();
+  await isSynced(other, 'backedUp');
+  expect(other.revisions.status.sync.error).toBeUndefined();
 });
 
 test('where a host takes no large files, the other computer goes on with the earlier version', async (context) => {
