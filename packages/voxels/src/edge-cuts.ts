@@ -134,6 +134,8 @@ export class EdgeCuts {
         const step = axis === along ? stepFrom(place) : 0;
         this.#points[axis]![cut - from] = first + (place + step) * voxelSize;
       }
+      const points = this.#points[axis]!;
+      points.fill(points[0]!, to - from); // nobody asks for these, but far from a mesh they take long
     }
     return this.#evaluator.evaluate(tape, this.#points);
   }

@@ -120,6 +120,42 @@ const wedge = {
   triangles: [0, 2, 1, 3, 4, 5, 0, 1, 4, 0, 4, 3, 1, 2, 5, 1, 5, 4, 2, 0, 3, 2, 3, 5],
 };
 
+function twoWedges(shift: Point, isInsideOut: boolean) {
+  const { vertices, triangles } = wedge;
+  const others = triangles.map((vertex) => vertex + vertices.length / 3);
+  return fromMesh({
+    vertices: [...vertices, ...vertices.map((value, at) => value + shift[at % 3]!)],
+    triangles: [...triangles, ...(isInsideOut ? others.toReversed() : others)],
+  });
+}
+
+/** A ball whose narrow triangles cross each other, since its points are a little off. */
+function scannedBall(radius: number) {
+  const [rings, columns] = [40, 200];
+  const random = createRandom(1);
+  const off = () => (random() - 0.5) * 0.06 * radius;
+  const vertices = [0, 0, radius, 0, 0, -radius];
+  const triangles: number[] = [];
+  const vertexAt = (ring: number, column: number) => {
+    if (ring === 0) return 0;
+    return ring === rings ? 1 : 2 + (ring - 1) * columns + (column % columns);
+  };
+  for (let ring = 0; ring < rings; ring++) {
+    const [height, width] = [cos, sin].map((wave) => wave((Math.PI * ring) / rings) * radius);
+    for (let column = 0; column < columns; column++) {
+      const turn = (2 * Math.PI * column) / columns;
+      if (ring > 0) {
+        vertices.push(width! * cos(turn) + off(), width! * sin(turn) + off(), height! + off());
+      }
+      const [a, b] = [vertexAt(ring, column), vertexAt(ring, column + 1)];
+      const [c, d] = [vertexAt(ring + 1, column), vertexAt(ring + 1, column + 1)];
+      if (c !== d) triangles.push(a, c, d);
+      if (a !== b) triangles.push(a, d, b);
+    }
+  }
+  return fromMesh({ vertices, triangles });
+}
+
 test.each<[string, Body, number]>([
   ['a box', box([1, 2, 3], [5, 8, 13]), 240],
   ['a sphere far from the origin', sphere([-700, 300.3, 45], 5), ballVolume(5)],
@@ -137,6 +173,9 @@ test.each<[string, Body, number]>([
   ['a smaller blend', scale(smoothUnion(4, ball, sphere([30, 0, 0], 5)), 0.5), ballVolume(5) / 4],
   ['a mirrored wedge', mirror(fromMesh(wedge), [1, 1, 0]), 256],
   ['a shrunk mesh', offset(scale(fromMesh(wedge), 2), -1), 14 * (14 - Math.SQRT2) ** 2 * 0.5],
+  ['a mesh of bodies that overlap', twoWedges([4, 0, 4], false), 480],
+  ['a mesh with a body inside out', twoWedges([20, 0, 0], true), 512],
+  ['a mesh that crosses itself', scannedBall(5), ballVolume(5)],
   ['a blend of bodies apart', smoothUnion(2, ball, sphere([20, 0, 0], 5)), 2 * ballVolume(5)],
 ])('%s has its volume, and a closed surface', (_, body, volume) => {
   const mesh = meshOf(body, 0.2);

@@ -10,17 +10,12 @@ export interface TriangleTree {
   readonly boxes: Float64Array;
   /** Nine numbers for each triangle. */
   readonly corners: Float64Array;
-  /**
-   * For each triangle the directions that tell inside from outside where a point is nearest to its face, to one of its
-   * three corners, or to one of its three edges (the first from corner 0 to 1): 21 numbers.
-   */
-  readonly normals: Float32Array;
 }
 
 const TRIANGLES_IN_LEAF = 4;
 
 /** Takes triangles that lie near each other in the list as they do in space. */
-export function buildTriangleTree(corners: Float64Array, normals: Float32Array): TriangleTree {
+export function buildTriangleTree(corners: Float64Array): TriangleTree {
   const count = corners.length / 9;
   let leaves = 1;
   while (leaves * TRIANGLES_IN_LEAF < count) leaves *= 2;
@@ -47,7 +42,7 @@ export function buildTriangleTree(corners: Float64Array, normals: Float32Array):
       }
     }
   }
-  return { leaves, boxes, corners, normals };
+  return { leaves, boxes, corners };
 }
 
 /** The first triangle of a leaf. */
@@ -59,9 +54,111 @@ function firstOf(leaf: number, leaves: number, count: number): number {
 export function distancesTo(tree: TriangleTree, places: Places, out: Samples): void {
   const { xs, ys, zs, ofX, ofY, ofZ } = places;
   const search = new NearestPoint(tree);
+  const line = new CrossedLine(tree);
   for (let at = 0; at < out.length; at++) {
-    out[at] = search.distance(xs[ofX[at]!]!, ys[ofY[at]!]!, zs[ofZ[at]!]!);
+    const [x, y, z] = [xs[ofX[at]!]!, ys[ofY[at]!]!, zs[ofZ[at]!]!];
+    const distance = search.distance(x, y, z);
+    out[at] = line.isInside(x, y, z) ? -distance : distance;
   }
+}
+
+/**
+ * Tells inside from outside by the faces that a line along x crosses. Meshes may cross themselves: the nearest face alone
+ * would tell it wrongly there, and as far away as it is the nearest.
+ */
+class CrossedLine {
+  readonly #tree: TriangleTree;
+  readonly #open = new Int32Array(64);
+  /** The samples of a row lie on one line. */
+  #y = Number.NaN;
+  #z = Number.NaN;
+  /** Where it crosses faces, and from which side. */
+  #places: number[] = [];
+  #turns: number[] = [];
+
+  constructor(tree: TriangleTree) {
+    this.#tree = tree;
+  }
+
+  isInside(x: number, y: number, z: number): boolean {
+    if (y !== this.#y || z !== this.#z) this.#cross(y, z);
+    let turns = 0;
+    for (let at = 0; at < this.#places.length; at++) {
+      if (this.#places[at]! > x) turns += this.#turns[at]!;
+    }
+    return turns !== 0;
+  }
+
+  #cross(y: number, z: number): void {
+    this.#y = y;
+    this.#z = z;
+    this.#places = [];
+    this.#turns = [];
+    const { boxes, leaves, corners } = this.#tree;
+    const count = corners.length / 9;
+    const open = this.#open;
+    let depth = 0;
+    open[depth++] = 0;
+    while (depth > 0) {
+      const node = open[--depth]!;
+      const box = 6 * node;
+      if (y < boxes[box + 1]! || y > boxes[box + 4]!) continue;
+      if (z < boxes[box + 2]! || z > boxes[box + 5]!) continue;
+      if (node < leaves - 1) {
+        open[depth++] = 2 * node + 1;
+        open[depth++] = 2 * node + 2;
+        continue;
+      }
+      const leaf = node - (leaves - 1);
+      const end = firstOf(leaf + 1, leaves, count);
+      for (let triangle = firstOf(leaf, leaves, count); triangle < end; triangle++) {
+        const a = 9 * triangle;
+        const turns =
+          turnOf(corners, a, a + 3, y, z) +
+          turnOf(corners, a + 3, a + 6, y, z) +
+          turnOf(corners, a + 6, a, y, z);
+        if (turns === 0) continue;
+        this.#places.push(placeOn(corners, a, y, z));
+        this.#turns.push(turns);
+      }
+    }
+  }
+}
+
+/**
+ * How an edge, seen along x, goes around the line. Both triangles of an edge get the same number but for its sign, however
+ * it is rounded, so no line slips between them.
+ */
+function turnOf(corners: Float64Array, from: number, to: number, y: number, z: number): number {
+  const isUp = corners[from + 2]! <= z;
+  if (isUp === corners[to + 2]! <= z) return 0;
+  const low = isUp ? from : to;
+  const high = isUp ? to : from;
+  const lowY = corners[low + 1]!;
+  const lowZ = corners[low + 2]!;
+  const side = (corners[high + 1]! - lowY) * (z - lowZ) - (y - lowY) * (corners[high + 2]! - lowZ);
+  if (side <= 0) return 0;
+  return isUp ? 1 : -1;
+}
+
+/** Where the line crosses a triangle. */
+function placeOn(corners: Float64Array, a: number, y: number, z: number): number {
+  const ax = corners[a]!;
+  const abX = corners[a + 3]! - ax;
+  const abY = corners[a + 4]! - corners[a + 1]!;
+  const abZ = corners[a + 5]! - corners[a + 2]!;
+  const acX = corners[a + 6]! - ax;
+  const acY = corners[a + 7]! - corners[a + 1]!;
+  const acZ = corners[a + 8]! - corners[a + 2]!;
+  const py = y - corners[a + 1]!;
+  const pz = z - corners[a + 2]!;
+  const area = abY * acZ - abZ * acY;
+  if (area === 0) return ax;
+  const place = ax + (abX * (py * acZ - pz * acY) + acX * (abY * pz - abZ * py)) / area;
+  // A triangle along the line is crossed somewhere, but rounding must not lead out of it.
+  const least = Math.min(ax, corners[a + 3]!, corners[a + 6]!);
+  const most = Math.max(ax, corners[a + 3]!, corners[a + 6]!);
+  return Math.min(Math.max(place, least), most);
 }
 
 class NearestPoint {
@@ -72,7 +169,6 @@ class NearestPoint {
   /** Mostly the next sample's nearest triangle too, or near it: the rest of the tree is then left out at once. */
   #nearest = 0;
   #square = Infinity;
-  #signed = Infinity;
 
   constructor(tree: TriangleTree) {
     this.#tree = tree;
@@ -111,12 +207,12 @@ class NearestPoint {
         this.#look(triangle, x, y, z);
       }
     }
-    return this.#signed;
+    return Math.sqrt(this.#square);
   }
 
   /** Keeps the triangle's nearest point if it is nearer than all before. */
   #look(triangle: number, x: number, y: number, z: number): void {
-    const { corners, normals } = this.#tree;
+    const { corners } = this.#tree;
     const a = 9 * triangle;
     const ax = corners[a]!;
     const ay = corners[a + 1]!;
@@ -131,10 +227,9 @@ class NearestPoint {
     const py = y - ay;
     const pz = z - az;
 
-    // How far along both sides the nearest point lies, and which part of the triangle it is: see `normals`.
+    // How far along both sides the nearest point lies
     let v = 0;
     let w = 0;
-    let part = 0;
     const d1 = abX * px + abY * py + abZ * pz;
     const d2 = acX * px + acY * py + acZ * pz;
     const abAc = abX * acX + abY * acY + abZ * acZ;
@@ -146,21 +241,16 @@ class NearestPoint {
     const vb = d5 * d2 - d1 * d6;
     const vc = d1 * d4 - d3 * d2;
     if (d1 <= 0 && d2 <= 0) {
-      part = 1;
+      // the first corner
     } else if (d3 >= 0 && d4 <= d3) {
-      part = 2;
       v = 1;
     } else if (d6 >= 0 && d5 <= d6) {
-      part = 3;
       w = 1;
     } else if (vc <= 0 && d1 >= 0 && d3 <= 0) {
-      part = 4;
       v = d1 / (d1 - d3);
     } else if (vb <= 0 && d2 >= 0 && d6 <= 0) {
-      part = 6;
       w = d2 / (d2 - d6);
     } else if (va <= 0 && d4 >= d3 && d5 >= d6) {
-      part = 5;
       w = (d4 - d3) / (d4 - d3 + (d5 - d6));
       v = 1 - w;
     } else {
@@ -175,9 +265,6 @@ class NearestPoint {
     if (!(square < this.#square)) return;
     this.#nearest = triangle;
     this.#square = square;
-    const n = 21 * triangle + 3 * part;
-    const isOutside = dx * normals[n]! + dy * normals[n + 1]! + dz * normals[n + 2]! >= 0;
-    this.#signed = isOutside ? Math.sqrt(square) : -Math.sqrt(square);
   }
 }
 
