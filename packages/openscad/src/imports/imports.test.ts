@@ -172,6 +172,7 @@ test.for<[shapes: string, area: number, box: readonly number[], chosen?: string]
     [1, 84, 30, 98],
   ],
   [`<use href="#leaf" x="10%" y="50%"/>${leaf}`, 72, [1, 44, 30, 98]],
+  [`${leaf}<use href="#leaf" x="20mm"/>`, 72, [1, 94, 30, 98]],
   [
     `<use href="#b" y="30"/><defs>${leaf}<use id="b" href="#leaf" x="50"/></defs>`,
     36,
@@ -192,12 +193,14 @@ test.for<[shapes: string, area: number, box: readonly number[], chosen?: string]
 ])(
   'clones, symbols and inner drawings have their place: %s',
   async ([shapes, area, box, chosen]) => {
-    const files = { 'a.svg': svg('width="200mm" height="100mm" viewBox="0 0 200 100"', shapes) };
     const source = `linear_extrude(1) import("a.svg"${chosen ?? ''}, origin = [0, 0]);`;
-    const model = await renderModel(source, { files });
-    expect(model.diagnostics).toEqual([]);
-    expect(model.volume).toBeCloseTo(area, 2);
-    expect(boxOf(model.bytes).flatMap(([x, y]) => [x, y])).toEqual(box);
+    for (const units of ['viewBox="0 0 200 100"', '']) {
+      const files = { 'a.svg': svg(`width="200mm" height="100mm" ${units}`, shapes) };
+      const model = await renderModel(source, { files });
+      expect(model.diagnostics).toEqual([]);
+      expect(model.volume).toBeCloseTo(area, 2);
+      expect(boxOf(model.bytes).flatMap(([x, y]) => [x, y])).toEqual(box);
+    }
   },
 );
 

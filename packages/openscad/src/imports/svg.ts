@@ -51,7 +51,7 @@ export function readSvg(bytes: Uint8Array, options: DrawingOptions): Point2[][][
     transform: '',
     isOnLayer: options.layer === undefined,
     isInElement: options.id === undefined,
-    room: placeWithin(root.attributes, [0, 0], PIXELS_PER_INCH).size,
+    room: placeWithin(root.attributes, [0, 0], UNITS_PER_INCH).size,
     originals: originalsIn(root),
     clones: [],
   };
@@ -73,7 +73,7 @@ function elementsOf(nodes: readonly XmlNode[]): XmlElement[] {
   });
 }
 
-const PIXELS_PER_INCH = 96;
+const UNITS_PER_INCH = 25.4; // without a `viewBox` they are millimetres, and shapes have their lengths in them
 
 interface Context {
   readonly transform: string;
@@ -121,7 +121,7 @@ function collectShapes(
   if (outer.isOnLayer && outer.isInElement && isHidden(attributes)) return;
   const { size, transform } =
     name === 'svg'
-      ? placeWithin(attributes, outer.room, PIXELS_PER_INCH)
+      ? placeWithin(attributes, outer.room, UNITS_PER_INCH)
       : { size: outer.room, transform: attributes['transform'] ?? '' };
   const context: Context = {
     ...outer,
@@ -165,7 +165,7 @@ function collectClone(
   const original = context.originals.get(href.trim().replace(/^#/, ''));
   if (!original || context.clones.includes(original.element)) return;
   if (!original.isDefinition && !(context.isOnLayer && context.isInElement)) return;
-  const place = placeWithin({ x, y }, context.room, PIXELS_PER_INCH);
+  const place = placeWithin({ x, y }, context.room, UNITS_PER_INCH);
   const inner: Context = {
     ...context,
     transform: `${context.transform} ${place.transform}`,
@@ -370,7 +370,7 @@ function scaleOf([a, b, c, d]: AffineMap): number {
 }
 
 const unitsInMillimetres: Readonly<Record<string, number>> = {
-  px: 25.4 / PIXELS_PER_INCH,
+  px: 25.4 / 96,
   mm: 1,
   cm: 10,
   in: 25.4,
