@@ -43,3 +43,18 @@ test.for([
   ]);
   expect(outlines).toHaveLength(1 + lineCount);
 });
+
+test('a hole at the end of a groove can still be drilled', () => {
+  const part = makeBaseBox(200, 100, 19)
+    .cut(makeBaseBox(100, 12, 19).translate(0, 0, 12))
+    .cut(makeCylinder(8, 40, [50, 0, -5]));
+  const outlines = joinLines(
+    library,
+    areasOf(library, outlinesOf(drawProjection(part, 'XY').visible)).flat(),
+  );
+  const closed = outlines.filter((outline) => outline.isClosed());
+  expect(closed.map(({ boundingBox: { width, height } }) => [width, height])).toEqual([
+    [expect.closeTo(200), expect.closeTo(100)],
+    [expect.closeTo(16), expect.closeTo(16)],
+  ]);
+});

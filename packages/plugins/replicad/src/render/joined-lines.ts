@@ -1,4 +1,5 @@
 import type { Blueprint, Curve2D, Point2D } from 'replicad';
+import { isWithin } from '../library/drawings/outlines.ts';
 import { parameterAt } from '../library/drawings/parallel-lines.ts';
 import {
   areNear,
@@ -27,14 +28,29 @@ export function joinLines(
     measureAll([outline]).some((line) => ends.some((end) => isBeside(end, line, CORNER)));
   const apart = outlines.filter((outline) => !open.includes(outline) && !isMet(outline));
   const others = outlines.filter((outline) => !apart.includes(outline));
-  const undivided = measureAll(others);
-  const places = undivided.flatMap((line) => line.ends);
+  const places = measureAll(others).flatMap((line) => line.ends);
   // The shoulder of a board is one line, in the middle of which the tenon's begin.
-  const lines = undivided.flatMap((line) => divideAt(library, line, places));
-  const rims = findRims(lines);
-  const drawn = new Set(rims.flat().map(({ line }) => line));
-  const chains = [...rims, ...chainStraightest(lines.filter((line) => !drawn.has(line)))];
-  return [...apart, ...chains.map((chain) => new library.Blueprint(chain.map(draw)))];
+  const partsOf = new Map(
+    others.map((outline) => [
+      outline,
+      measureAll([outline]).flatMap((line) => divideAt(library, line, places)),
+    ]),
+  );
+  const drawAll = (chains: readonly (readonly Way[])[]) =>
+    chains.map((chain) => [new library.Blueprint(chain.map(draw)), chain] as const);
+  const rims = drawAll(findRims([...partsOf.values()].flat()));
+  const around = [...apart, ...rims.map(([rim]) => rim)].filter((outline) => outline.isClosed());
+  // Within a board, it would go around a hole and the groove that ends there, and the hole wouldn't be drilled.
+  const outermost = rims.filter(([rim]) => !around.some((outline) => isWithin(rim, outline)));
+  const drawn = new Set(outermost.flatMap(([, chain]) => chain.map(({ line }) => line)));
+  const whole = others.filter(
+    (outline) => outline.isClosed() && partsOf.get(outline)!.every((line) => !drawn.has(line)),
+  );
+  const left = others
+    .filter((outline) => !whole.includes(outline))
+    .flatMap((outline) => partsOf.get(outline)!.filter((line) => !drawn.has(line)));
+  const joined = [...outermost, ...drawAll(chainStraightest(left))].map(([outline]) => outline);
+  return [...apart, ...whole, ...joined];
 }
 
 const measureAll = (outlines: readonly Blueprint[]) =>
