@@ -73,7 +73,7 @@ test('shapes that a comma or square brackets leave out are told', async () => {
     'a.ts': `${solids}
       const sizes = { cut: [1, 2], shell: { thin: 1 } };
       const middle = (a, b) => (a + b) / sizes.cut[1];
-      const text = 'return it, or leave it';
+      const text = \`return it, or leave it: \${plate}\`;
       export default () => {
         const parts = [plate.cut[hole], hole.clone().fuse(plate)]; // told
         if (middle(1, sizes.shell['thin']) > 5) return [plate, hole], text;

@@ -66,7 +66,6 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library); // each moved copy of a solid has geometry of its own, and is meshed anew
   warnOfMisplacedAxes(library); // `rotate(90, 'X')` turns around z without a word
   selectBeforeChange(library, await import('replicad/shape-functions')); // a radius of 0 rounds by 1
-  warnOfSquareBrackets(library); // `box.cut[hole]` gives nothing without a word
   protectDrawings(library); // reading a drawing's box can change the drawing
   combineByFaces(library); // a plate with two notches is drawn twice
   offsetWholeOutlines(library); // some outlines shrink where they should grow
@@ -91,5 +90,6 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   };
   refuseOtherProfiles(changed); // an error doesn't say that a sweep was given no outline
   routeMethods(changed); // a model runs as a whole after each edit
+  warnOfSquareBrackets(changed); // `box.cut[hole]` gives nothing without a word
   return changed;
 }

@@ -30,19 +30,17 @@ export function warnOfFurtherShapes(verb: string, further: readonly unknown[]): 
   );
 }
 
-/** Warns of `box.cut[hole]`, which asks for a member that is named as the hole, and gives nothing. */
-export function warnOfSquareBrackets({ Drawing, Shape }: ReplicadLibrary): void {
-  for (const { prototype } of [Drawing, Shape]) {
-    Object.defineProperty(prototype, Symbol.toPrimitive, {
-      value(hint: string) {
-        if (hint === 'string') {
+/** Warns of `box.cut[hole]`, which asks the method for a member that is named as the hole, and gives nothing. */
+export function warnOfSquareBrackets({ Drawing, Solid }: ReplicadLibrary): void {
+  for (const { prototype } of [Drawing, Solid]) {
+    for (const verb of ['cut', 'fuse', 'intersect'] as const) {
+      Object.defineProperty(prototype[verb], String({}), {
+        get: () =>
           warnOfModel(
-            'A shape is used as a text here. To cut it out or to join it, write round brackets, as in "box.cut(hole)" in place of "box.cut[hole]".',
-          );
-        }
-        return hint === 'number' ? NaN : String({});
-      },
-    });
+            `Square brackets call nothing, so this gives no shape. Write .${verb}(a) in place of .${verb}[a].`,
+          ),
+      });
+    }
   }
 }
 
