@@ -12,6 +12,13 @@ test.each<[what: string, base: string, ours: string, theirs: string, text: strin
   ['that ours has already', 'a b', 'a X b', 'a X b', 'a X b'],
   ['above a line that both have added', 'a b', 'a X b', 'a Y X b', 'a Y X b'],
   ['that takes a line out', 'a A b c', 'a b c', 'a A c', 'a c'],
+  [
+    'of one size of two that ours has otherwise',
+    'w=3; h=7;',
+    'w=2; h=1;',
+    'w=4; h=7;',
+    'w=4; h=1;',
+  ],
 ])('puts an edit %s', (_what, base, ours, theirs, text) => {
   const sides = { base: textOf(base), ours: textOf(ours), theirs: textOf(theirs) };
   expect(withEditApart(sides)).toBe(textOf(text));

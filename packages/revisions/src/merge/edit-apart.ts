@@ -6,7 +6,7 @@ import {
   type HunkGroup,
   type LineHunk,
 } from './lines.ts';
-import type { TextSides } from './text.ts';
+import { lineByLine, type TextSides } from './text.ts';
 
 /**
  * Our text with what was edited from the base to theirs, and nothing else that the base has. No added line is lost: where
@@ -18,9 +18,15 @@ export function withEditApart(
   replaced: 'dropped' | 'kept' = 'dropped',
 ): string | undefined {
   const base = splitLines(texts.base);
-  const ours = diffHunks(base, splitLines(texts.ours));
-  const edit = ours && diffHunks(base, splitLines(texts.theirs));
+  const changed = diffHunks(base, splitLines(texts.ours));
+  const edit = changed && diffHunks(base, splitLines(texts.theirs));
   if (!edit) return undefined;
+  // A size would stand beside the one that replaces it, if the next one was changed, too.
+  const ours = changed.flatMap((hunk) => {
+    const sizes = lineByLine(base, edit, [hunk]);
+    const hasNew = sizes.some((one) => one.replacement.length > one.end - one.start);
+    return hasNew ? [hunk] : sizes;
+  });
   const hunks = groupHunks(ours, edit).map((group) => joined(base, group, replaced));
   return applyHunks(base, hunks).join('');
 }

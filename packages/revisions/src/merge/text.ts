@@ -62,7 +62,7 @@ export function mergeText(texts: TextSides, prefer?: Preference): TextMerge {
  * Sizes mostly stand line below line, and whoever decides about one hasn't decided about the next. So the lines of a block
  * in which only values differ become changes of their own, also where some are gone. A new line goes with the one above it.
  */
-function lineByLine(
+export function lineByLine(
   base: readonly string[],
   kept: readonly LineHunk[],
   others: readonly LineHunk[],

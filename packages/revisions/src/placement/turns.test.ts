@@ -400,6 +400,30 @@ test('no turn has a line twice where a person and commands write between the lin
   await revisions.close();
 });
 
+test.each(['the person', 'another agent'])(
+  'an agent changes two sizes and %s the first one again: it stands there once, also without the agent’s turn',
+  async (who) => {
+    const { folder, git, write } = createProject();
+    write('part', 'wall = 2;\nlid = 1;\n');
+    const { revisions, port, admit } = await open(folder);
+    const [a, b] = [await admit(keyOf('a')), await admit(keyOf('b'))];
+    const [before, after] = ['wall = 3;\nlid = 7;\n', 'wall = 4;\nlid = 7;\n'];
+    await a.tools.writeFile('part', before);
+    if (who === 'the person') {
+      write('part', after);
+      revisions.noteTyped({ path: 'part', before, after });
+      await revisions.save();
+    } else {
+      await b.tools.writeFile('part', after);
+      await port.complete({ requestId: 'b', key: keyOf('b'), cut: true });
+    }
+    expect(git('show', 'HEAD:part')).toBe('wall = 4;\nlid = 1;');
+    await port.complete({ requestId: 'a', key: keyOf('a'), cut: true });
+    expect(git('show', 'HEAD:part')).toBe('wall = 4;\nlid = 7;');
+    await revisions.close();
+  },
+);
+
 test('a long file that two agents have changed is saved with all that one of them has left there', async () => {
   const { folder, git, write } = createProject();
   const long = lines.repeat(10_000);
