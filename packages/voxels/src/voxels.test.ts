@@ -120,6 +120,12 @@ const wedge = {
   triangles: [0, 2, 1, 3, 4, 5, 0, 1, 4, 0, 4, 3, 1, 2, 5, 1, 5, 4, 2, 0, 3, 2, 3, 5],
 };
 
+/** The samples of some rows lie in its first face, along which they run out of it. */
+const slanted = {
+  vertices: [0.2, 0, 0, 11.8, 3, 9, 10.6, 6.2, 18.6, 2.8, 12, 0],
+  triangles: [0, 1, 2, 0, 3, 1, 1, 3, 2, 2, 3, 0],
+};
+
 function twoWedges(shift: Point, isInsideOut: boolean) {
   const { vertices, triangles } = wedge;
   const others = triangles.map((vertex) => vertex + vertices.length / 3);
@@ -176,6 +182,7 @@ test.each<[string, Body, number]>([
   ['a mesh of bodies that overlap', twoWedges([4, 0, 4], false), 480],
   ['a mesh with a body inside out', twoWedges([20, 0, 0], true), 512],
   ['a mesh that crosses itself', scannedBall(5), ballVolume(5)],
+  ['a mesh with a face along the samples', fromMesh(slanted), 244.32],
   ['a blend of bodies apart', smoothUnion(2, ball, sphere([20, 0, 0], 5)), 2 * ballVolume(5)],
 ])('%s has its volume, and a closed surface', (_, body, volume) => {
   const mesh = meshOf(body, 0.2);

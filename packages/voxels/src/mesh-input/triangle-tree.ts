@@ -141,24 +141,31 @@ function turnOf(corners: Float64Array, from: number, to: number, y: number, z: n
   return isUp ? 1 : -1;
 }
 
-/** Where the line crosses a triangle. */
+/**
+ * Where the line crosses a triangle: between the two edges that reach its height. That is on the triangle even where the
+ * line runs along it, and rounding alone decides whether they cross.
+ */
 function placeOn(corners: Float64Array, a: number, y: number, z: number): number {
-  const ax = corners[a]!;
-  const abX = corners[a + 3]! - ax;
-  const abY = corners[a + 4]! - corners[a + 1]!;
-  const abZ = corners[a + 5]! - corners[a + 2]!;
-  const acX = corners[a + 6]! - ax;
-  const acY = corners[a + 7]! - corners[a + 1]!;
-  const acZ = corners[a + 8]! - corners[a + 2]!;
-  const py = y - corners[a + 1]!;
-  const pz = z - corners[a + 2]!;
-  const area = abY * acZ - abZ * acY;
-  if (area === 0) return ax;
-  const place = ax + (abX * (py * acZ - pz * acY) + acX * (abY * pz - abZ * py)) / area;
-  // A triangle along the line is crossed somewhere, but rounding must not lead out of it.
-  const least = Math.min(ax, corners[a + 3]!, corners[a + 6]!);
-  const most = Math.max(ax, corners[a + 3]!, corners[a + 6]!);
-  return Math.min(Math.max(place, least), most);
+  const [isUp, isNextUp, isLastUp] = [
+    corners[a + 2]! > z,
+    corners[a + 5]! > z,
+    corners[a + 8]! > z,
+  ];
+  let alone = 6; // the corner above or below the line that both edges start from
+  if (isNextUp === isLastUp) alone = 0;
+  else if (isUp === isLastUp) alone = 3;
+  const from = a + alone;
+  const one = a + ((alone + 3) % 9);
+  const other = a + ((alone + 6) % 9);
+  const height = z - corners[from + 2]!;
+  const onOne = height / (corners[one + 2]! - corners[from + 2]!);
+  const onOther = height / (corners[other + 2]! - corners[from + 2]!);
+  const between = (axis: number, to: number, share: number) =>
+    corners[from + axis]! + (corners[to + axis]! - corners[from + axis]!) * share;
+  const [x1, y1] = [between(0, one, onOne), between(1, one, onOne)];
+  const [x2, y2] = [between(0, other, onOther), between(1, other, onOther)];
+  const share = (y - y1) / (y2 - y1) || 0;
+  return x1 + (x2 - x1) * Math.min(Math.max(share, 0), 1);
 }
 
 class NearestPoint {
