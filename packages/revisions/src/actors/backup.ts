@@ -68,11 +68,12 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
 
   /** The conflicts of other devices belong to those devices, so their branches are only copied. */
   const copyConflictLines = async (fetched: readonly FetchedRef[]) => {
-    const { current } = await operations.devices();
+    const own = (await operations.devices()).all;
     for (const { name, head } of fetched) {
       const branch = branchOfRef(name);
       if (branch === undefined || !isReservedBranchName(branch)) continue;
-      if (branch.startsWith(`conflicts/${current}/`)) continue;
+      // A copy of the project's folder may have written there under our name. What waits here is still to be decided.
+      if (own.has(branch.split('/')[1]!)) continue;
       const expectedHead = await port.readRef(name);
       if (expectedHead !== head) await port.updateRef({ name, expectedHead, head });
     }

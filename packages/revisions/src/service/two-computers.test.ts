@@ -71,21 +71,34 @@ test('a project is backed up also after a conflict in a copy of its folder', asy
 
   const folder = join(temporaryFolder(), 'copied');
   cpSync(other.folder, folder, { recursive: true });
-  write(other, 11);
-  await other.isBackedUp();
+  write(one, 11);
+  await one.isBackedUp();
   const copy = await openComputer(folder);
   write(copy, 12);
   await copy.revisions.save();
   const url = server.urlOf('project.git');
   copy.revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url } });
   await isSynced(copy, 'conflicted');
-  await copy.goBack(undefined);
-  await isSynced(copy, 'backedUp');
 
   write(other, 13);
+  await other.revisions.save();
+  other.look();
+  await isSynced(other, 'conflicted');
+  const sides = await Promise.all(
+    [copy, other].map(async ({ revisions }) => {
+      const [{ revisionId = '' } = {}] = revisions.status.conflicts;
+      return (await revisions.port.readRevision(revisionId))?.parents[1];
+    }),
+  );
+  const heads = [copy, other].map(({ git }) => git('rev-parse', 'main'));
+  expect(sides).toEqual(heads); // each has its own to decide
+  for (const computer of [other, copy]) {
+    await computer.goBack(undefined);
+    await isSynced(computer, 'backedUp');
+  }
+  write(other, 14);
   await other.isBackedUp();
   await isSynced(other, 'backedUp');
-  expect(other.revisions.status.sync.error).toBeUndefined();
 });
 
 test('where a host takes no large files, the other computer goes on with the earlier version', async (context) => {
