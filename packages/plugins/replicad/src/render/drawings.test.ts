@@ -7,7 +7,7 @@ import { renderSvgDocument } from './drawings.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { draw, drawProjection, makeBaseBox, makeCylinder } = library;
+const { draw, drawProjection, drawRectangle, makeBaseBox, makeCylinder } = library;
 
 const wall = makeBaseBox(5, 30, 30).translate(-17.5, 0, 0);
 const hole = makeCylinder(4, 10, [5, 0, -1]);
@@ -28,4 +28,15 @@ test.for<[string, { visible: Drawing; hidden: Drawing }, string[]]>([
   const svg = renderSvgDocument([dashed, { shape: visible, name: 'Visible' }], library);
   const paths = Array.from(svg.matchAll(/<path d="([^"]+)"[^>]* stroke-dasharray/g), ([, d]) => d);
   expect(paths).toEqual(expected);
+});
+
+test('a dashed line in a colour of its own marks the edge of a board', () => {
+  const board = { shape: drawRectangle(60, 30), name: 'Board' };
+  const veneer = {
+    shape: drawRectangle(60, 30),
+    name: 'Veneer',
+    strokeType: 'dashes',
+    color: 'red',
+  };
+  expect(renderSvgDocument([board, veneer], library)).toContain('stroke-dasharray');
 });

@@ -23,13 +23,16 @@ export function renderSvgDocument(
   if (drawn.length === 0) throw new TypeError('The drawing is empty: no shape in it has a size.');
   const viewBox = formatSvgViewBox(drawn.map(({ shape }) => parseSvgViewBox(shape.toSVGViewBox())));
   const outlinesIn = ({ shape }: DrawingConfig) => areasOf(library, outlinesOf(shape)).flat();
-  const solid = drawn.filter(({ strokeType }) => !strokeDashArray(strokeType)).flatMap(outlinesIn);
+  const isDashed = ({ strokeType }: DrawingConfig) => strokeDashArray(strokeType) !== undefined;
   const paths = drawn
     .map((config) => {
       const outlines = outlinesIn(config);
-      // A laser would cut along a hidden edge once more if it lies behind a visible one.
-      const isDashed = strokeDashArray(config.strokeType) !== undefined;
-      const left = isDashed ? drawUncovered(library, outlines, solid) : outlines;
+      // A laser would cut along a hidden edge once more if it lies behind a visible one. Lines in a colour of their own
+      // mark something, such as the edges of a board that get a veneer.
+      const solid = drawn.filter((other) => !isDashed(other) && other.color === config.color);
+      const left = isDashed(config)
+        ? drawUncovered(library, outlines, solid.flatMap(outlinesIn))
+        : outlines;
       return renderSvgPathElements(joinLines(library, left), config);
     })
     .join('');
