@@ -172,6 +172,7 @@ test.for<[shapes: string, area: number, box: readonly number[], chosen?: string]
     [1, 84, 30, 98],
   ],
   [`<use href="#leaf" x="10%" y="50%"/>${leaf}`, 72, [1, 44, 30, 98]],
+  // Browsers take 96 units to the inch here, but shapes are read so, too.
   [`${leaf}<use href="#leaf" x="20mm"/>`, 72, [1, 94, 30, 98]],
   [
     `<use href="#b" y="30"/><defs>${leaf}<use id="b" href="#leaf" x="50"/></defs>`,
@@ -186,6 +187,7 @@ test.for<[shapes: string, area: number, box: readonly number[], chosen?: string]
     [52, 78, 70, 86],
   ],
   [`${leaf}<g id="g"><use href="#g" x="20"/></g><use href="#x"/>`, 36, [1, 94, 10, 98]],
+  [`<defs>${leaf}</defs><use href="#leaf"/><g id="leaf"/>`, 36, [1, 94, 10, 98]],
   // A part that is chosen by its name comes without its clones, but a definition has only those.
   [`${leaf}<use href="#leaf" x="20"/>`, 36, [1, 94, 10, 98], ', id = "leaf"'],
   [`${leaf}<use id="clone" href="#leaf" x="20"/>`, 36, [21, 94, 30, 98], ', id = "clone"'],

@@ -94,15 +94,19 @@ interface Original {
   readonly isDefinition: boolean;
 }
 
-function originalsIn({ name, children }: XmlElement, isInner = false): Map<string, Original> {
-  const found = new Map<string, Original>();
+/** Of several with one id the first counts, as in browsers. */
+function originalsIn(
+  { name, children }: XmlElement,
+  isInner = false,
+  found = new Map<string, Original>(),
+): Map<string, Original> {
   const isDefinition = isInner || name === 'defs' || name === 'symbol';
   for (const element of children) {
     const { id } = element.attributes;
-    if (id !== undefined) {
+    if (id !== undefined && !found.has(id)) {
       found.set(id, { element, isDefinition: isDefinition || element.name === 'symbol' });
     }
-    for (const [inner, original] of originalsIn(element, isDefinition)) found.set(inner, original);
+    originalsIn(element, isDefinition, found);
   }
   return found;
 }
