@@ -1,9 +1,12 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { Document, getBounds, WebIO } from '@gltf-transform/core';
 import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
 import { setupIO } from 'manifold-3d/lib/gltf-io';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { ManifoldHandle } from './handle.ts';
 import { manifold } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
@@ -315,17 +318,28 @@ test('parts of a file that are left out since they are open are told, and nothin
   const scene = document.createScene();
   scene.addChild(add('Box', 4, closed)).addChild(add('Edges', 1, [0, 1, 1, 2, 2, 0]));
   const whole = await new WebIO().writeBinary(document);
-  scene.addChild(add('Lid', 4, closed.slice(3)));
+  for (let lid = 1; lid <= 7; lid++) scene.addChild(add(`Lid ${lid}`, 4, closed.slice(3)));
   const model = (file: string) =>
     `import { importManifold } from 'manifold-3d/manifoldCAD'; export default () => importManifold('${file}');`;
+  let answers = 0;
+  const server = createServer((_, response) => {
+    response.statusCode = answers++ === 0 ? 200 : 404; // some links work only once
+    response.end(whole);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
   const kernel = await start({
     'whole.glb': whole,
     'open.glb': await new WebIO().writeBinary(document),
     'whole.ts': model('whole.glb'),
     'open.ts': model('open.glb'),
+    'fetched.ts': model(`http://127.0.0.1:${port}/whole.glb`),
   });
   expect(await kernel.warningsOf('whole.ts')).toBeUndefined();
-  const message = `"open.glb" has parts that aren't closed. They are left out: "Lid".`;
+  expect(await kernel.warningsOf('fetched.ts')).toBeUndefined();
+  const names = '"Lid 1", "Lid 2", "Lid 3", "Lid 4", "Lid 5" and 2 more';
+  const message = `"open.glb" has parts that aren't closed. They are left out: ${names}.`;
   expect(await kernel.warningsOf('open.ts')).toMatchObject([{ message, severity: 'warning' }]);
 });
 

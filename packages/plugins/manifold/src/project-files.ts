@@ -57,11 +57,13 @@ export function createImporters(library: Importing) {
     importManifold: fromProject(async (source, options, path) => {
       const { warnings } = files.current ?? {};
       const solid = await scene.importManifold(source, options);
+      if (path === undefined) return solid; // an address would be asked twice
       const open = await openPartsOf(source, options, library);
-      const file = path ? `"${path}"` : 'A file';
       if (open.length > 0) {
+        const names = open.slice(0, MOST_NAMES).join(', ');
+        const more = open.length > MOST_NAMES ? ` and ${open.length - MOST_NAMES} more` : '';
         warnings?.add(
-          `${file} has parts that aren't closed. They are left out: ${open.join(', ')}.`,
+          `"${path}" has parts that aren't closed. They are left out: ${names}${more}.`,
         );
       }
       return solid;
@@ -73,6 +75,8 @@ export function createImporters(library: Importing) {
     },
   };
 }
+
+const MOST_NAMES = 5;
 
 type Importing = Pick<ManifoldLibrary, 'scene' | 'files' | 'gltfDocToManifold'>;
 
