@@ -402,6 +402,7 @@ test.each<[string, () => unknown, string, RegExp]>([
     'GRANU_INVALID_ARGUMENT',
     /3 of its edges/,
   ],
+  ['a mesh for both sides', () => twoWedges([0, 0, 0], true), 'GRANU_INVALID_ARGUMENT', /inside/],
   ['endless growth', () => growForEver(), 'GRANU_INVALID_ARGUMENT', /must be a number/],
   [
     'an axis without its name',

@@ -34,6 +34,11 @@ export function fromMesh({ vertices, triangles }: Mesh): Body {
   if (!(x0 < x1 && y0 < y1 && z0 < z1)) {
     throw invalid('fromMesh() needs a closed mesh, not a flat one.');
   }
+  if (isTwoSided(welded)) {
+    throw invalid(
+      'fromMesh() needs a mesh with an inside; this one has each triangle for both sides.',
+    );
+  }
   return new Body('triangles', [], { min: [x0, y0, z0], max: [x1, y1, z1] }, [], tree);
 }
 
@@ -71,6 +76,19 @@ function checkClosed(triangles: Uint32Array): void {
   if (open > 0) {
     throw invalid(`fromMesh() needs a closed mesh; ${open} of its edges lack a triangle.`);
   }
+}
+
+/** Some programs write each triangle twice, once for each side, so that it is seen from both. */
+function isTwoSided(triangles: Uint32Array): boolean {
+  const balances = new Map<string, number>();
+  for (let at = 0; at < triangles.length; at += 3) {
+    const corners = triangles.subarray(at, at + 3);
+    const [a, b, c] = corners as unknown as Point;
+    const side = Number(a < b) + Number(b < c) + Number(c < a) === 2 ? 1 : -1;
+    const triangle = corners.toSorted().join();
+    balances.set(triangle, (balances.get(triangle) ?? 0) + side);
+  }
+  return balances.values().every((balance) => balance === 0);
 }
 
 /** The triangles in an order in which neighbours mostly follow each other. */
