@@ -9,7 +9,7 @@ import { joinLines } from './joined-lines.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { drawCircle, drawProjection, makeBaseBox, makeCylinder } = library;
+const { drawCircle, drawProjection, drawRoundedRectangle, makeBaseBox, makeCylinder } = library;
 
 const board = makeBaseBox(774, 294, 19);
 const groove = makeBaseBox(19, 400, 19).translate(0, 0, 12);
@@ -21,6 +21,8 @@ const rounded = grooved.clone().fillet(20, (edges) => edges.inDirection('Z').ofL
 const tenon = makeBaseBox(30, 30, 10).translate(110, 0, 5);
 const rod = makeBaseBox(60, 10, 10).fillet(5, (edges) => edges.inDirection('X'));
 const tube = (drawCircle(4).translate(20, 15).sketchOnPlane('XZ') as Sketch).revolve();
+const upright = drawRoundedRectangle(40, 50, 4).sketchOnPlane('XZ') as Sketch;
+const turned = upright.extrude(7).rotate(5);
 const beaded = makeCylinder(20, 30).fuse(tube.clone());
 
 test.for([
@@ -31,6 +33,7 @@ test.for([
   ['a board with a tenon from above', makeBaseBox(200, 60, 20).fuse(tenon), 'XY', [225, 60], 1],
   ['a pin with a bead around it', beaded, 'front', [48, 30], 3],
   ['a ring from its front', tube, 'front', [48, 8], 0],
+  ['a plate that is turned a little', turned, 'YZ', [10.46, 50], 3],
   ['a bar rounded by exactly what fits', rod, 'front', [60, 10], 1],
 ] as const)('%s has one closed outline around it', ([, part, side, size, lineCount]) => {
   const outlines = joinLines(

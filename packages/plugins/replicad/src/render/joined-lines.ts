@@ -30,15 +30,18 @@ export function joinLines(
   const others = outlines.filter((outline) => !apart.includes(outline));
   const places = measureAll(others).flatMap((line) => line.ends);
   // The shoulder of a board is one line, in the middle of which the tenon's begin.
+  const parts = new Set<Line>();
   const partsOf = new Map(
     others.map((outline) => [
       outline,
-      measureAll([outline]).flatMap((line) => divideAt(library, line, places)),
+      measureAll([outline])
+        .flatMap((line) => divideAt(library, line, places))
+        .map((line) => addOnce(parts, line)),
     ]),
   );
   const drawAll = (chains: readonly (readonly Way[])[]) =>
     chains.map((chain) => [new library.Blueprint(chain.map(draw)), chain] as const);
-  const rims = drawAll(findRims([...partsOf.values()].flat()));
+  const rims = drawAll(findRims([...parts]));
   const around = [...apart, ...rims.map(([rim]) => rim)].filter((outline) => outline.isClosed());
   // Within a board, it would go around a hole and the groove that ends there, and the hole wouldn't be drilled.
   const outermost = rims.filter(([rim]) => !around.some((outline) => isWithin(rim, outline)));
@@ -46,11 +49,18 @@ export function joinLines(
   const whole = others.filter(
     (outline) => outline.isClosed() && partsOf.get(outline)!.every((line) => !drawn.has(line)),
   );
-  const left = others
-    .filter((outline) => !whole.includes(outline))
-    .flatMap((outline) => partsOf.get(outline)!.filter((line) => !drawn.has(line)));
+  for (const line of whole.flatMap((outline) => partsOf.get(outline)!)) drawn.add(line);
+  const left = [...parts].filter((line) => !drawn.has(line));
   const joined = [...outermost, ...drawAll(chainStraightest(left))].map(([outline]) => outline);
   return [...apart, ...whole, ...joined];
+}
+
+/** Edges behind one another can cover each other in part, as those of a plate that is turned a little. */
+function addOnce(lines: Set<Line>, line: Line): Line {
+  const liesOn = (other: Line) => line.places.every((place) => isBeside(place, other, CORNER));
+  const same = lines.values().find(liesOn) ?? line;
+  lines.add(same);
+  return same;
 }
 
 const measureAll = (outlines: readonly Blueprint[]) =>
