@@ -139,12 +139,14 @@ function dragsBit(lines: readonly NumberedLine[], start?: ToolPathStart): boolea
     if ('error' in line) continue;
     const { x = 0, y = 0 } = path.place; // where nobody knows it, most programs begin at their zero
     path.follow(line);
-    const isParking = /^G(?:28|30)$/.test(line.commands.get('once') ?? '');
+    const once = line.commands.get('once');
+    const isParking = once === 'G28' || once === 'G30';
     if (isParking || (movesAxes(line) && line.values.has('Z'))) return isAway;
     if (!movesAxes(line)) continue;
     if (path.motion !== '0') return false; // it cuts or probes at the height that somebody has chosen
     const { place } = path;
-    isAway ||= Math.hypot((place.x ?? x) - x, (place.y ?? y) - y) > 0.01;
+    // From the work zero, nobody knows how far a place of the machine is.
+    isAway ||= once === 'G53' || Math.hypot((place.x ?? x) - x, (place.y ?? y) - y) > 0.01;
   }
   return false;
 }

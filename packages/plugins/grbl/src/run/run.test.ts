@@ -430,6 +430,7 @@ test.for([true, false])(
       'The bit stands on the zero, and the program first moves sideways. Raise it first.',
     );
     assert.equal((await shop.load(program)).status, 'rejected');
+    assert.equal((await shop.prepare('G53G0X-10\nG0Z5')).status, 'blocked');
     const others = [
       `G0X0Y0\nZ5\n${program}`,
       'G28\nG0X10\nZ5',
