@@ -273,17 +273,22 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
     await expect(alone).rejects.toThrow('consists of triangles');
   });
 
-  test('drills what an STL file holds, also one that is a text', async () => {
+  test('drills what an STL file holds, also one that is a text with several solids', async () => {
     const model = `from build123d import *
-export_stl(Box(2, 3, 4), "box.stl", ascii_format=True)
-[box] = Mesher().read("box.stl")
-print(round((box - Box(1, 1, 1)).volume, 3))
-result = box
+from pathlib import Path
+texts = []
+for x in (0, 9):
+    export_stl(Pos(x) * Box(2, 3, 4), "box.stl", ascii_format=True)
+    texts.append(Path("box.stl").read_text())
+Path("boxes.stl").write_text("".join(texts))
+boxes = Mesher().read("boxes.stl")
+print(round((Compound(boxes) - Box(1, 1, 1)).volume, 3), round(import_stl("boxes.stl").bounding_box().size.X, 3))
+result = boxes
 `;
     await open({ 'drilled.py': model });
     const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
     await kernel.evaluate('drilled.py');
-    expect(log.mock.calls[0]).toEqual(['23.0']);
+    expect(log.mock.calls[0]).toEqual(['47.0 11.0']);
   });
 
   const faults = [

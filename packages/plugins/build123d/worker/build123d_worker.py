@@ -16,6 +16,7 @@ import build123d
 import build123d_meshes as meshes
 import build123d_shapes as shapes
 import build123d_snapshots as snapshots
+import numpy
 import ocp_vscode as viewer
 from build123d_faults import is_broken
 from build123d_mechanisms import read_mechanism
@@ -25,7 +26,6 @@ from OCP.BRep import BRep_Tool
 from OCP.BRepAlgoAPI import BRepAlgoAPI_BooleanOperation, BRepAlgoAPI_BuilderAlgo, BRepAlgoAPI_Splitter
 from OCP.BRepTools import BRepTools
 from OCP.IGESControl import IGESControl_Reader
-from OCP.OSD import OSD_Path
 from OCP.RWStl import RWStl
 from OCP.STEPCAFControl import STEPCAFControl_Reader
 from OCP.STEPControl import STEPControl_Reader
@@ -135,6 +135,7 @@ def _model_of(outcome):
 
 def _announce_reads():
     """OpenCascade opens files by itself. Nobody would know that a model is made of them, or that one isn't there."""
+    build123d.import_stl = _taking_all_solids(build123d.import_stl)
     for name in ("import_brep", "import_step", "import_stl"):
         announcing = _announcing(getattr(build123d, name), fails=True)
         setattr(build123d, name, announcing)
@@ -172,16 +173,40 @@ def _taking_texts(read):
         try:
             return read(mesher, file_name)
         except ELib3MFException:
-            path = os.fsdecode(file_name)
-            mesh = RWStl.ReadFile_s(path) if path.endswith(".stl") else None
-            if mesh is None:
+            if not os.fsdecode(file_name).endswith(".stl") or _count_solids(file_name) == 0:
                 raise
-        with tempfile.TemporaryDirectory() as folder:
-            copy = os.path.join(folder, "copy.stl")
-            RWStl.WriteBinary_s(mesh, OSD_Path(copy))
-            return read(mesher, copy)
+        return _read_as_binary(file_name, functools.partial(read, mesher))
 
     return read_any
+
+
+def _taking_all_solids(import_stl):
+    """Of a text with several, OpenCascade reads the first one alone."""
+
+    @functools.wraps(import_stl)
+    def import_all(file_name, *arguments, **named):
+        if _count_solids(file_name) < 2:
+            return import_stl(file_name, *arguments, **named)
+        return _read_as_binary(file_name, lambda copy: import_stl(copy, *arguments, **named))
+
+    return import_all
+
+
+def _count_solids(file_name):
+    with open(os.fsdecode(file_name), "rb") as file:
+        return file.read().lower().count(b"endsolid")
+
+
+def _read_as_binary(file_name, read):
+    with open(os.fsdecode(file_name), errors="replace") as file:
+        corners = [words[1:] for words in map(str.split, file) if words and words[0].lower() == "vertex"]
+    triangles = numpy.zeros(len(corners) // 3, [("normal", "<f4", 3), ("corners", "<f4", (3, 3)), ("unused", "<u2")])
+    triangles["corners"] = numpy.array(corners, "<f4").reshape(-1, 3, 3)
+    with tempfile.TemporaryDirectory() as folder:
+        copy = os.path.join(folder, "copy.stl")
+        with open(copy, "wb") as file:
+            file.write(bytes(80) + len(triangles).to_bytes(4, "little") + triangles.tobytes())
+        return read(copy)
 
 
 def _refuse_pictures():
