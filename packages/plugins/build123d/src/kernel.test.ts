@@ -277,8 +277,8 @@ result = [raw, *(import_stl(path) for path in scans.glob("*.stl"))]
     const model = `from build123d import *
 from pathlib import Path
 texts = []
-for x in (0, 9):
-    export_stl(Pos(x) * Box(2, 3, 4), "box.stl", ascii_format=True)
+for x in (0, 8):
+    export_stl(Pos(x) * Box(2, 3, 10, align=(Align.MIN,) * 3), "box.stl", ascii_format=True)
     texts.append(Path("box.stl").read_text())
 Path("boxes.stl").write_text("".join(texts))
 boxes = Mesher().read("boxes.stl")
@@ -288,7 +288,7 @@ result = boxes
     await open({ 'drilled.py': model });
     const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
     await kernel.evaluate('drilled.py');
-    expect(log.mock.calls[0]).toEqual(['47.0 11.0']);
+    expect(log.mock.calls[0]).toEqual(['119.875 10.0']);
   });
 
   const faults = [

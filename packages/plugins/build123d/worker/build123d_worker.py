@@ -205,7 +205,8 @@ def _read_as_binary(file_name, read):
     with tempfile.TemporaryDirectory() as folder:
         copy = os.path.join(folder, "copy.stl")
         with open(copy, "wb") as file:
-            file.write(bytes(80) + len(triangles).to_bytes(4, "little") + triangles.tobytes())
+            header = b"\xff" * 80  # with low bytes alone, OpenCascade may take the file for a text again
+            file.write(header + len(triangles).to_bytes(4, "little") + triangles.tobytes())
         return read(copy)
 
 
