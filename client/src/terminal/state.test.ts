@@ -4,14 +4,22 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { Scope } from '../scope.ts';
 import { TerminalState } from './state.ts';
 
-test('a person who allows access too late is told so, and keeps the shell', async () => {
-  const { port1, port2 } = new MessageChannel();
+/** A terminal, and the channels of its first two shells. */
+function createTerminal() {
+  const channels = [new MessageChannel(), new MessageChannel()];
   const scope = new Scope();
   onTestFinished(() => scope.close());
   const screen = { write: () => undefined, clear: () => undefined };
-  const state = new TerminalState('/box', screen, async () => port1, scope);
+  let connections = 0;
+  const connect = async () => channels[connections++]!.port1;
+  const state = new TerminalState('/box', screen, connect, scope);
+  return { state, scope, channels };
+}
+
+test('a person who allows access too late is told so, and keeps the shell', async () => {
+  const { state, channels } = createTerminal();
   await state.start({ columns: 80, rows: 24 });
-  const send = (frame: TerminalHostFrame) => port2.postMessage(frame);
+  const send = (frame: TerminalHostFrame) => channels[0]!.port2.postMessage(frame);
   const access = { read: [], write: [], domains: [] };
   send({ type: 'opened', session: { id: 's', projectLabel: 'box', access } });
   send({
@@ -32,21 +40,15 @@ test('a person who allows access too late is told so, and keeps the shell', asyn
 });
 
 test('a sandbox that has to be set up is so only when the person says it', async () => {
-  const ports = [new MessageChannel(), new MessageChannel()];
-  const scope = new Scope();
-  onTestFinished(() => scope.close());
-  const screen = { write: () => undefined, clear: () => undefined };
-  let connections = 0;
-  const connect = async () => ports[connections++]!.port1;
-  const state = new TerminalState('/box', screen, connect, scope);
+  const { state, channels } = createTerminal();
   const frames: unknown[] = [];
-  for (const { port2 } of ports) {
+  for (const { port2 } of channels) {
     port2.addEventListener('message', ({ data }) => frames.push(data));
     port2.start();
   }
   const size = { columns: 80, rows: 24 };
   await state.start(size);
-  ports[0]!.port2.postMessage({
+  channels[0]!.port2.postMessage({
     type: 'refused',
     code: 'provisioning-required',
     message: 'It is not set up.',
@@ -66,13 +68,7 @@ test('the window is held from the first line until the shell ends or its pane is
   const holdWindow = vi.fn<(hold: boolean) => void>();
   vi.stubGlobal('qivPage', { holdWindow });
   const isHeld = () => holdWindow.mock.lastCall?.[0] ?? false;
-  const ports = [new MessageChannel(), new MessageChannel()];
-  const scope = new Scope();
-  onTestFinished(() => scope.close());
-  const screen = { write: () => undefined, clear: () => undefined };
-  let connections = 0;
-  const connect = async () => ports[connections++]!.port1;
-  const state = new TerminalState('/box', screen, connect, scope);
+  const { state, channels, scope } = createTerminal();
   const access = { read: [], write: [], domains: [] };
   const session = { id: 's', projectLabel: 'box', access };
   const start = async (port: MessagePort) => {
@@ -81,15 +77,15 @@ test('the window is held from the first line until the shell ends or its pane is
     await eventually(() => expect(state.view.value.name).toBe('running'));
   };
 
-  await start(ports[0]!.port2);
+  await start(channels[0]!.port2);
   state.type('sleep 9');
   expect(isHeld()).toBe(false);
   state.type('\r');
   expect(isHeld()).toBe(true);
-  ports[0]!.port2.postMessage({ type: 'exited', reason: 'shell-exited', exitCode: 0 });
+  channels[0]!.port2.postMessage({ type: 'exited', reason: 'shell-exited', exitCode: 0 });
   await eventually(() => expect(isHeld()).toBe(false));
 
-  await start(ports[1]!.port2);
+  await start(channels[1]!.port2);
   expect(isHeld()).toBe(false);
   state.type('sleep 9\r');
   expect(isHeld()).toBe(true);

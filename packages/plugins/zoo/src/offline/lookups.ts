@@ -1,4 +1,5 @@
 import { scaled, type Vector } from '@zorlen/kinematics/vectors';
+import { makeCompound } from '@zorlen/opencascade';
 import type { EdgeSpecifier } from './commands/command-types.ts';
 import type { OfflineEngine } from './offline-engine.ts';
 import type { IdTable, OfflineEntity, SolidEntity } from './entities.ts';
@@ -6,7 +7,7 @@ import { badRequest } from './errors.ts';
 import { add, type OfflineFrame } from './frames.ts';
 import { helpersFor } from './native-helpers.ts';
 import type { Edge, Face, OpenCascadeInstance, Shape } from './native-types.ts';
-import { makeCompound, type Axis } from './native-values.ts';
+import type { Axis } from './native-values.ts';
 import { chordOf, edgePoint, isReversed } from './sketch/segments.ts';
 import { idLookupFor, subShapes } from './subshapes.ts';
 import { faceSketchFrame } from './topology/frames.ts';

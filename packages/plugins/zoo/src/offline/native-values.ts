@@ -103,14 +103,6 @@ export function takeShapes(list: ShapeList): Shape[] {
   return shapes;
 }
 
-export function makeCompound(oc: OpenCascadeInstance, shapes: Iterable<Shape>): Shape {
-  const builder = new oc.TopoDS_Builder();
-  const compound = new oc.TopoDS_Compound();
-  builder.MakeCompound(compound);
-  for (const shape of shapes) builder.Add(compound, shape);
-  return compound;
-}
-
 export function scaling(oc: OpenCascadeInstance, center: Vector, factor: number): Transformation {
   const transformation = new oc.gp_Trsf();
   transformation.SetScale(toPoint(oc, center), factor);

@@ -1,9 +1,9 @@
+import { makeCompound } from '@zorlen/opencascade';
 import type { OfflineEngine } from '../offline-engine.ts';
 import type { OfflineSweep, SolidEntity } from '../entities.ts';
 import { fromVector } from '../frames.ts';
 import { shapesOf } from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
-import { makeCompound } from '../native-values.ts';
 import { perMillimetre } from '../units.ts';
 import type { Answer, CommandHandlers } from './command-types.ts';
 

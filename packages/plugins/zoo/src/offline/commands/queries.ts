@@ -1,3 +1,4 @@
+import { makeCompound } from '@zorlen/opencascade';
 import type { OfflineEngine } from '../offline-engine.ts';
 import type { EntityKind, SolidEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
@@ -14,7 +15,7 @@ import {
 } from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Edge, Shape } from '../native-types.ts';
-import { makeCompound, toPoint } from '../native-values.ts';
+import { toPoint } from '../native-values.ts';
 import { exploredShapes, idLookupFor, subShapes } from '../subshapes.ts';
 import { planarFaceFrame } from '../topology/frames.ts';
 import { adjacentEdge, edgesBetween, facesOfEdge, oppositeEdge } from '../topology/lookups.ts';

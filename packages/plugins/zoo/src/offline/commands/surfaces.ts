@@ -1,10 +1,11 @@
+import { makeCompound } from '@zorlen/opencascade';
 import { mergeInto } from '../commit.ts';
 import type { OfflineEngine } from '../offline-engine.ts';
 import type { SolidEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { rebaseSolid, type ShapeHistory } from '../history.ts';
 import type { Face, OpenCascadeInstance, Shape } from '../native-types.ts';
-import { makeCompound, typed } from '../native-values.ts';
+import { typed } from '../native-values.ts';
 import { topLevelPieces } from '../pieces.ts';
 import { sew, type Sewn } from '../sewing.ts';
 import { exploredShapes } from '../subshapes.ts';

@@ -1,8 +1,8 @@
+import { makeCompound } from '@zorlen/opencascade';
 import { expect, test } from 'vitest';
 import { startOcct } from '../../fixtures/start-occt.ts';
 import { issuesOfBrokenSolids } from '../../issues.ts';
 import type { Shape } from '../native-types.ts';
-import { makeCompound } from '../native-values.ts';
 import { exportScene } from './export-scene.ts';
 import { exportStl } from './stl.ts';
 

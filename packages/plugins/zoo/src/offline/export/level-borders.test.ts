@@ -1,7 +1,6 @@
-import { combineSolids } from '@zorlen/opencascade';
+import { combineSolids, makeCompound } from '@zorlen/opencascade';
 import { expect, test } from 'vitest';
 import { startOcct } from '../../fixtures/start-occt.ts';
-import { makeCompound } from '../native-values.ts';
 import { meshSolid } from './solid-mesh.ts';
 
 const { oc } = await startOcct();

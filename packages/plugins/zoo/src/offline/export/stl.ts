@@ -1,5 +1,6 @@
 import {
   extractPlacedFaces,
+  makeCompound,
   meshEachFace,
   type ShapeFaces,
   withScratchFile,
@@ -8,7 +9,6 @@ import { writeStl } from '@zorlen/voxels';
 import type { SceneFile } from '../../wire/engine-connection.ts';
 import { OfflineEngineError } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
-import { makeCompound } from '../native-values.ts';
 import type { ExportSolid } from './coordinates.ts';
 import { isBrokenSolid } from './solid-mesh.ts';
 import { meshTolerances } from './tolerances.ts';

@@ -1,11 +1,11 @@
 import { cross, dot, normalize, type Vector } from '@zorlen/kinematics/vectors';
+import { makeCompound } from '@zorlen/opencascade';
 import type { OfflineProfile } from '../entities.ts';
 import { badRequest } from '../errors.ts';
 import { subtract } from '../frames.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Edge, OpenCascadeInstance, Wire } from '../native-types.ts';
 import {
-  makeCompound,
   moved,
   readCoordinates,
   toDirection,

@@ -1,7 +1,8 @@
+import { makeCompound } from '@zorlen/opencascade';
 import type { OfflineProfile, SweepResult } from '../entities.ts';
 import { algoHistory, remapIds } from '../history.ts';
 import type { Edge, Face, Native, OpenCascadeInstance, Shape, ShapeList } from '../native-types.ts';
-import { makeCompound, toShapeList } from '../native-values.ts';
+import { toShapeList } from '../native-values.ts';
 import { bodyOf } from '../pieces.ts';
 import { ShapeMap } from '../shape-map.ts';
 import { exploredShapes, ShapeIndex } from '../subshapes.ts';

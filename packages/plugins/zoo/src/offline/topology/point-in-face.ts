@@ -1,7 +1,8 @@
 import type { Vector } from '@zorlen/kinematics/vectors';
+import { makeCompound } from '@zorlen/opencascade';
 import { helpersFor } from '../native-helpers.ts';
 import type { Face, OpenCascadeInstance } from '../native-types.ts';
-import { makeCompound, toPoint } from '../native-values.ts';
+import { toPoint } from '../native-values.ts';
 import { exploredShapes } from '../subshapes.ts';
 
 export type PointPlace = 'inside' | 'boundary' | 'outside';
