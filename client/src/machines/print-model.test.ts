@@ -101,6 +101,7 @@ test('a model is printed on a printer from its picture, with the spool that is c
   })()`);
   expect(isStillSlicing).toBe(true);
   await untilWaiting(1);
+  await app.until(`document.querySelector('.viewer .status').textContent === ''`); // or the card would open once more
   await app.press('#machines h2', 'Simulated A1 mini');
   await untilWaiting(0);
   await app.press('.viewer', 'Print on Simulated A1 mini'); // which opens the card again

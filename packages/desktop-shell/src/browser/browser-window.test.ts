@@ -175,9 +175,11 @@ test('a private window has a storage of its own', async () => {
 });
 
 test('a page that hangs is ended, also while it is to be reloaded', async () => {
+  await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }); // it waits for its document
   void run('for (;;);').catch(() => {});
   await window.reload();
   await window.terminate();
+  await session.send('Fetch.disable');
   await window.reload();
   await hasLoaded();
 });
