@@ -39,7 +39,9 @@ test.each([
     await expect.poll(() => revisions.port.commitAskedAt()).toBeGreaterThan(0);
     const looks = vi.spyOn(revisions.port, 'commitAskedAt');
     write('cube(2);');
-    await expect.poll(() => looks.mock.calls.length).toBeGreaterThan(2);
+    // "git commit --all" keeps the index locked, which also holds a save that has begun.
+    const isWaiting = () => revisions.live?.status === 'waiting' || looks.mock.calls.length > 2;
+    await expect.poll(isWaiting).toBe(true);
     expect(titles()).toEqual(['By hand']);
     writeFileSync(join(folder, '.git/done'), '');
     await committed;
