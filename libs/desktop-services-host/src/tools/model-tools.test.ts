@@ -114,6 +114,36 @@ test('a model is evaluated, looked at, changed by a parameter and exported', asy
   expect(await readFile(join(workspaceRoot, artifactPath))).toHaveLength(byteLength);
 });
 
+test('a variant gets the values that the agent hears, or there is none', async () => {
+  const targetFile = 'plate.js';
+  const { call } = await openProject({ [targetFile]: plate });
+  const apply = (operation: string, more: JsonObject) =>
+    call('apply_parameter_operation', { targetFile, operation, ...more });
+  const edits = [{ pointer: '/width', value: 240 }];
+  for (const operation of ['create-group', 'select-group', 'reset-group']) {
+    expect(await apply(operation, { group: 'Wide', edits })).toMatchObject({
+      errorCode: 'validationError',
+      message: expect.stringContaining(`Run "${operation}" without them, and "set" with the group`),
+    });
+  }
+  expect(await call('get_parameters', { targetFile })).toMatchObject({ groups: ['default'] });
+
+  const wide = { activeGroup: 'default', group: 'Wide', groups: ['Wide', 'default'] };
+  const widthOf = (value: number) => ({ parameters: { '/width': { value } } });
+  expect(await apply('create-group', { group: 'Wide' })).toMatchObject({ ...wide, ...widthOf(20) });
+  expect(await apply('set', { group: 'Wide', edits })).toMatchObject({ ...wide, ...widthOf(240) });
+  const renamed = await apply('rename-group', { group: 'Wide', newName: 'Widest' });
+  expect(renamed).toMatchObject({ groups: ['Widest', 'default'], ...widthOf(20) });
+  expect(renamed).not.toHaveProperty('group');
+  const chosen = await apply('select-group', { group: 'Widest' });
+  expect(chosen).toMatchObject({ activeGroup: 'Widest', ...widthOf(240) });
+  expect(chosen).not.toHaveProperty('group');
+  await eventually(async () => {
+    const { bounds } = await call('evaluate_model', { targetFile });
+    expect(bounds.size[0]).toBe(240);
+  });
+});
+
 test('an agent that has moved a model hears where its values are, and takes them along', async () => {
   const names = { 'parts/plate.js': ['plate.js'] } as Record<string, string[]>;
   const { workspaceRoot, call } = await openProject(

@@ -55,17 +55,26 @@ export function createParametersClient(options: ParametersClientOptions): Parame
         throw new CodedError(code, outcome.message);
       }
       const { manifest, entry: record } = actor.getSnapshot().context.current!;
-      return modelParametersOf(manifest, record);
+      return modelParametersOf(manifest, record, operation.group);
     },
   };
 }
 
-function modelParametersOf(manifest: ParameterManifest, record: ParameterRecord): ModelParameters {
-  const unusedValues = unusedParameterValues(manifest, record);
+/** The values of a group. One that was renamed or deleted gives way to the one in force. */
+function modelParametersOf(
+  manifest: ParameterManifest,
+  record: ParameterRecord,
+  changed = record.activeGroup,
+): ModelParameters {
+  const { activeGroup, groups } = record;
+  const group = Object.hasOwn(groups, changed) ? changed : activeGroup;
+  const shown = { ...record, activeGroup: group };
+  const unusedValues = unusedParameterValues(manifest, shown);
   return {
-    activeGroup: record.activeGroup,
-    groups: Object.keys(record.groups),
-    parameters: projectParameterValues(manifest, record),
+    activeGroup,
+    ...(group !== activeGroup && { group }),
+    groups: Object.keys(groups),
+    parameters: projectParameterValues(manifest, shown),
     ...(Object.keys(unusedValues).length > 0 && { unusedValues }),
   };
 }

@@ -12,6 +12,8 @@ import type { RpcContext } from '../model-clients.ts';
 export interface ModelParameters {
   /** Names the group of saved values that is in force. */
   readonly activeGroup: string;
+  /** Names the group that the values are of, if it isn't the one in force. */
+  readonly group?: string;
   readonly groups: readonly string[];
   readonly parameters: Readonly<Record<string, ParameterRow>>;
   /** Saved values for which the model has no parameter any more. */
@@ -20,7 +22,7 @@ export interface ModelParameters {
 
 export interface ParametersClient {
   read(entry: string, signal: AbortSignal): Promise<ModelParameters>;
-  /** Changes saved values, and settles with what is saved then. A refusal is thrown. */
+  /** Changes saved values, and settles with those of the changed group. A refusal is thrown. */
   apply(
     entry: string,
     operation: ParameterOperation,
@@ -62,6 +64,12 @@ function operationOf(
   { operation, edits = [], newName }: ParameterOperationInput,
   group: string,
 ): ParameterOperation {
+  if (operation !== 'set' && edits.length > 0) {
+    // A new group isn't in force yet: without its name, "set" would change another one.
+    throw invalid(
+      `Nothing was changed: only "set" takes edits. Run "${operation}" without them, and "set" with the group’s name.`,
+    );
+  }
   switch (operation) {
     case 'set':
       if (edits.length === 0) throw invalid('Give edits, each with a pointer and a value.');
