@@ -246,6 +246,8 @@ def _advise_on_module(name):
     found = PathFinder.find_spec(package)
     if found is None and package in ("pandas", "matplotlib"):  # thousands of files, many of them compiled
         return "Models can't use pandas or matplotlib. Read tables with numpy or csv."
+    if found is None and package == "cadquery":  # itself Python alone, but it needs compiled packages
+        return "Models in Python are built with build123d, not with CadQuery."
     if found is None:
         return f"To use it, put the folder of the package '{package}' into the project, if it is written in Python alone."
     folders = found.submodule_search_locations or []

@@ -11,7 +11,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const build123dKernel = defineKernel({
   id: kernelId,
   extensions: modelExtensions,
-  version: '4+0.13.0', // with that of the library, since another one may build otherwise
+  version: '5+0.13.0', // with that of the library, since another one may build otherwise
   scripts: { library: kernelId },
   optionsSchema: pythonKernelOptionsSchema,
   views: {

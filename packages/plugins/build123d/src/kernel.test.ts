@@ -314,6 +314,10 @@ result = boxes
     ],
     ['import pandas as pd', { message: expect.stringContaining('Read tables with numpy or csv.') }],
     [
+      'import cadquery as cq',
+      { message: expect.stringContaining('built with build123d, not with CadQuery') },
+    ],
+    [
       'width = 7\nreturn width',
       { message: expect.stringContaining("'return' outside"), location: { startLineNumber: 2 } },
     ],

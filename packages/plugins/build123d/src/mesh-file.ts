@@ -11,6 +11,8 @@ const headerSchema = z.object({
       isBroken: z.boolean(),
       /** The least and the greatest corner, where the triangles end short of them. */
       bounds: z.tuple([z.array(z.number()), z.array(z.number())]).nullable(),
+      /** The centre of each whole circle of a sheet, and a point on it. */
+      circles: z.array(z.array(z.number()).length(6)),
       /** Indices of each face, and numbers of each edge. */
       faceSizes: z.array(z.int().min(0)),
       edgeSizes: z.array(z.int().min(0)),
@@ -41,7 +43,7 @@ export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): MeshedPart[] {
     at += 4 * length;
     return new Numbers(buffer, start, length);
   };
-  return parts.map(({ name, color, opacity, isBroken, bounds, faceSizes, edgeSizes }) => {
+  return parts.map(({ name, color, opacity, isBroken, bounds, circles, faceSizes, edgeSizes }) => {
     const vertices = next(Float32Array);
     const normals = next(Float32Array);
     const triangles = next(Uint32Array);
@@ -49,6 +51,7 @@ export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): MeshedPart[] {
     return {
       name,
       isBroken,
+      circles,
       ...(color !== null && { color }),
       ...(opacity !== null && { opacity }),
       ...(bounds && { bounds: { min: bounds[0], max: bounds[1] } }),

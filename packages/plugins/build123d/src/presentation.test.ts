@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
+import { readGlbChunks, readGlbJson, type CircleExtras } from '@zorlen/gltf';
 import { readCadTopology, type ExactBoundsExtras } from '@zorlen/gltf/topology';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
@@ -81,6 +81,11 @@ around = Wire.make_polygon([(0, 0), (8, 0), (8, 8), (0, 8)])
 eye = Wire.make_polygon([(5, 3), (10, 3), (10, 5), (5, 5)]) # reaches out of it, as in the letters of some fonts
 plate, letter = Box(30, 30, 3), extrude(Face(around, [eye]), 5)
 result = {"Raised": plate + letter, "Engraved": plate - letter, "Plate": plate, "Sheets": plate.faces()[:5]}`,
+  'drilled.py': `
+from build123d import Circle, Plane, Pos, Rectangle, extrude, fillet
+plate = Rectangle(40, 20)
+plate = fillet(plate.vertices(), 3) - Pos(10, 5) * Circle(0.6)
+result = {"Standing": Pos(0, 0, 7) * Plane.XZ.location * plate, "Solid": extrude(plate, 3)}`,
   'measured.py':
     'from build123d import Box\nfrom os import listdir\nresult = Box(1, 2, len(listdir("sizes")))',
   'sizes/one': '1',
@@ -129,6 +134,18 @@ describe.runIf(canUseLibrary)('a Python model', () => {
     });
     // Lengths are in metres there, and the second one is the height.
     expect(sizes).toEqual([[70, 100, 70], [14, 14, 14], [68, 8, 68], undefined]);
+  });
+
+  test('tells the round holes of sheets, which a router drills', async () => {
+    const { meshes } = readGlbJson(await glbOf(await kernel.evaluate('drilled.py')));
+    const circles = meshes!.map(({ primitives: [surface] }) => {
+      const { qivCircles } = surface!.extras as Partial<CircleExtras>;
+      return qivCircles?.map((circle) =>
+        circle.map((metres) => Number((metres * 1000).toFixed(4))),
+      );
+    });
+    // The second number is the height there.
+    expect(circles).toEqual([[[10, 12, 0, 10.6, 12, 0]], undefined]);
   });
 
   test('has sharp edges where it comes from an STL file', async () => {

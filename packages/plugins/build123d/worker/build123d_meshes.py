@@ -109,6 +109,22 @@ def _reaches_beyond(bounds, other):
     )
 
 
+def circles_of(part):
+    """The round outlines of a sheet, which files for routers and lasers keep round: the centre of each, and a point on it."""
+    if not part.shape or _has_solids(part.shape):
+        return []
+    edges = (edge.wrapped for edge in part.shape.edges() if not BRep_Tool.Degenerated_s(edge.wrapped))
+    return [
+        [*curve.Circle().Location().Coord(), *curve.Value(curve.FirstParameter()).Coord()]
+        for curve in map(BRepAdaptor_Curve, edges)
+        if curve.GetType() == GeomAbs_CurveType.GeomAbs_Circle and curve.IsClosed()
+    ]
+
+
+def _has_solids(shape):
+    return TopExp_Explorer(shape.wrapped, TopAbs_ShapeEnum.TopAbs_SOLID).More()
+
+
 def mesh_faces(part, linear_tolerance, angular_tolerance):
     """Meshes the faces. Each has vertices of its own, so that its rim stays sharp."""
     faces = [face.wrapped for face in part.shape.faces()] if part.shape else []

@@ -83,6 +83,7 @@ class Model:
                 "opacity": part.opacity,
                 "isBroken": is_broken(part, faces),
                 "bounds": meshes.exact_bounds(part, faces.vertices),
+                "circles": meshes.circles_of(part),
                 "faceSizes": faces.sizes,
                 "edgeSizes": lines.sizes,
             })
