@@ -76,6 +76,8 @@ export class OpenModel implements ModelListener {
   readonly #exports = new Set<Promise<unknown>>();
   /** Settles once the values that the person chose last are saved. */
   #keeping: Promise<unknown> | undefined;
+  /** What the record of values was asked for last. */
+  #reading: Promise<ParameterRecord | undefined> | undefined;
   #isClosed = false;
 
   constructor(
@@ -287,8 +289,11 @@ export class OpenModel implements ModelListener {
     return problem;
   }
 
+  /** Only the last answer counts: one from before a change may come once the change is saved. */
   async #showRecord(): Promise<void> {
-    const record = await this.#saved!.read();
-    if (!this.#saved!.isSaving) this.parameters.showRecord(record);
+    const reading = this.#saved!.read();
+    this.#reading = reading;
+    const record = await reading;
+    if (this.#reading === reading && !this.#saved!.isSaving) this.parameters.showRecord(record);
   }
 }
