@@ -6,6 +6,7 @@ import {
   declarationOf,
   manifestInputOf,
 } from '../../../packages/parameters/src/fixtures/declarations.ts';
+import { closeNotice, notice, showNotice } from '../notice/state.ts';
 import type { FormField } from '../parameters/form.ts';
 import type { ModelBuilder } from './model-builder.ts';
 import { OpenModel, type SavedValues } from './open-model.ts';
@@ -15,8 +16,14 @@ async function openRing(saved: Partial<SavedValues>, builder: object = {}) {
   const model = new OpenModel(
     'ring.js',
     { source: { path: 'ring.js' } },
-    { open() {}, use() {}, useSaved() {}, ...builder } as unknown as ModelBuilder,
-    { isSaving: false, follow() {}, followFormer() {}, ...saved } as unknown as SavedValues,
+    { open() {}, use() {}, useSaved() {}, rest() {}, ...builder } as unknown as ModelBuilder,
+    {
+      isSaving: false,
+      follow() {},
+      followFormer() {},
+      changedParts: { close() {} },
+      ...saved,
+    } as unknown as SavedValues,
   );
   const declaration = declarationOf({ hole: { type: 'double' } }, { defaults: { hole: 28 } });
   model.parameters.showManifest(await compileParameterManifest(manifestInputOf(declaration)));
@@ -86,3 +93,67 @@ test.each([
     expect(await nextAnswer()).toBe(inTheEnd);
   },
 );
+
+test('the person hears of it when others choose a group of values, and gets back to their own', async () => {
+  const all = ['German', 'British', 'Swiss'];
+  const recordOf = (activeGroup: string, names = all): ParameterRecord => ({
+    activeGroup,
+    groups: Object.fromEntries(names.map((name) => [name, { values: {} }])),
+  });
+  let record: ParameterRecord | undefined = recordOf('German');
+  let problem: string | undefined;
+  let readAgain = async () => {};
+  const { model, hole } = await openRing({
+    follow(read) {
+      readAgain = read;
+      return () => {};
+    },
+    read: async () => record,
+    async save({ kind, group }) {
+      if (kind === 'select-group' && !problem) record = recordOf(group);
+      return problem;
+    },
+    takeFrom: async () => void (record = recordOf('Swiss')),
+  });
+  const told = () =>
+    notice.value && [notice.value.message, ...notice.value.actions.map(({ title }) => title)];
+  const afterOthers = async (next: ParameterRecord | undefined) => {
+    record = next;
+    await readAgain();
+    return told();
+  };
+  const choice = (group: string) => [`ring.js has the values “${group}” now.`, 'Back to “German”'];
+
+  expect(await afterOthers(record)).toBeUndefined(); // the first reading
+  expect(await afterOthers(recordOf('British'))).toEqual(choice('British'));
+  expect(await afterOthers(recordOf('Swiss'))).toEqual(choice('Swiss'));
+  expect(await afterOthers(recordOf('German'))).toBeUndefined();
+
+  model.parameters.type(hole(), '52');
+  expect(await afterOthers(recordOf('British'))).toEqual([
+    '“52” wasn’t taken, as the values “British” are in force now.',
+    'Back to “German”',
+  ]);
+  notice.value!.actions[0]!.run();
+  await setImmediate();
+  expect([record, told()]).toEqual([recordOf('German'), undefined]);
+
+  problem = 'The disk is full.';
+  await model.parameters.selectGroup('Swiss');
+  expect(told()).toEqual([`The parameters weren’t changed. ${problem}`]);
+  closeNotice();
+  expect(await afterOthers(undefined)).toBeUndefined(); // it can't be read
+  expect(await afterOthers(recordOf('German'))).toBeUndefined();
+  expect(await afterOthers(recordOf('British', ['British', 'Swiss']))).toBeUndefined();
+
+  model.formerPath.value = 'hoop.js';
+  await model.takeValuesOf('hoop.js');
+  expect(await afterOthers(record)).toBeUndefined();
+
+  showNotice('The files are as at that point.');
+  expect(await afterOthers(recordOf('German'))).toEqual(['The files are as at that point.']);
+  closeNotice();
+  expect(await afterOthers(recordOf('British'))).toHaveLength(2);
+  model.close();
+  expect(told()).toBeUndefined();
+});

@@ -1,11 +1,11 @@
 import { signal } from '@preact/signals';
-import type { JsonObject, Unsubscribe } from '@zorlen/core';
+import { fileNameOf, type JsonObject, type Unsubscribe } from '@zorlen/core';
 import type { ParameterOperation } from '@zorlen/parameters';
 import type { SourceRevision, TranscodeResult } from '@zorlen/runtime';
 import type { RuntimeClientEvents, TranscodeInput } from '@zorlen/runtime/client';
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { untilCalm } from '../editor/typing.ts';
-import { showForNow, showNotice } from '../notice/state.ts';
+import { showNotice } from '../notice/state.ts';
 import type { FormField } from '../parameters/form.ts';
 import type { InputUnits } from '../parameters/input-units.ts';
 import { ModelValues } from '../parameters/model-values.ts';
@@ -19,6 +19,7 @@ import { Look, type ShownPicture } from './look.ts';
 import type { Model, ModelBuilder, ModelListener, ModelState, Offers } from './model-builder.ts';
 import type { ExportResult } from './model-host.ts';
 import type { ExportChoice, PictureChoice } from './offers.ts';
+import { OthersChoice } from './others-choice.ts';
 import { Output } from './output.ts';
 
 const PATIENCE_MILLISECONDS = 300; // a quick build puts its own issues in place of the old ones
@@ -78,6 +79,9 @@ export class OpenModel implements ModelListener {
   #keeping: Promise<unknown> | undefined;
   /** What the record of values was asked for last. */
   #reading: Promise<ParameterRecord | undefined> | undefined;
+  /** Whether another group of values in the next record is the choice of somebody else. */
+  #isOthersChoice = false;
+  readonly #othersChoice: OthersChoice;
   #isClosed = false;
 
   constructor(
@@ -91,8 +95,11 @@ export class OpenModel implements ModelListener {
     this.#builder = builder;
     this.#saved = saved;
     this.#kept = kept;
+    this.#othersChoice = new OthersChoice(fileNameOf(path), (group) => {
+      void this.parameters.selectGroup(group);
+    });
     this.parameters = new ParameterState({
-      notify: showForNow,
+      notify: (message) => this.#othersChoice.tellInstead(message),
       preview: (values) => builder.preview(values),
       keep: (operation, values) => {
         const problem = this.#keepParameters(operation, values);
@@ -184,6 +191,7 @@ export class OpenModel implements ModelListener {
   async takeValuesOf(former: string): Promise<void> {
     if (this.formerPath.value !== former) return; // it was a double click
     this.formerPath.value = undefined;
+    this.#isOthersChoice = false;
     try {
       await this.#saved!.takeFrom(former);
     } catch (error) {
@@ -208,6 +216,7 @@ export class OpenModel implements ModelListener {
   close(): void {
     this.#isClosed = true;
     clearTimeout(this.#telling);
+    this.#othersChoice.withdraw();
     this.#leaveRecord?.();
     this.#leaveFormer?.();
     this.#saved?.changedParts.close();
@@ -282,7 +291,9 @@ export class OpenModel implements ModelListener {
     const changedAt = performance.now();
     this.#builder.use(values); // saving takes a moment
     if (!this.#saved) return undefined;
+    if (operation.kind === 'select-group') this.#othersChoice.withdraw();
     const problem = await this.#saved.save(operation);
+    if (problem) this.#isOthersChoice = false; // the group from before comes back
     if (this.#saved.isSaving || this.#isClosed) return problem;
     this.#builder.useSaved(changedAt);
     await this.#showRecord();
@@ -294,6 +305,10 @@ export class OpenModel implements ModelListener {
     const reading = this.#saved!.read();
     this.#reading = reading;
     const record = await reading;
-    if (this.#reading === reading && !this.#saved!.isSaving) this.parameters.showRecord(record);
+    if (this.#reading !== reading || this.#saved!.isSaving || this.#isClosed) return;
+    const { value: before } = this.parameters.activeGroup;
+    if (record && this.#isOthersChoice) this.#othersChoice.tell(record, before);
+    this.#isOthersChoice = record !== undefined;
+    this.parameters.showRecord(record);
   }
 }
