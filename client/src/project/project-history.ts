@@ -154,8 +154,11 @@ export class ProjectHistory {
 
   async #show(row: RevisionRow): Promise<void> {
     this.shown.value = { row, changes: undefined };
-    const { revisionId: to, before: from } = row;
-    const changes = await this.ask({ type: 'changes', to, ...(from !== undefined && { from }) });
+    const { revisionId: to, before: from, path } = row;
+    const changed = await this.ask({ type: 'changes', to, ...(from !== undefined && { from }) });
+    // A decision for the branch's own side changes nothing there, and the file can be brought back from it all the same.
+    const isMissing = path !== undefined && !changed.some((change) => change.path === path);
+    const changes = isMissing ? [{ path, kind: 'modified' as const }, ...changed] : changed;
     const { value: shown } = this.shown; // somebody may have hidden it meanwhile
     if (shown?.row === row) this.shown.value = { row, changes };
   }

@@ -16,7 +16,7 @@ export interface RevisionRow {
   readonly summary: string;
   /** The revision that the files were changed from. */
   readonly before?: string;
-  /** Absent where no file changed, and for merges. */
+  /** Absent where no file changed, and for merges, but in the history of one file. */
   readonly changed?: ChangedFiles;
   /** Where the file was at that point that was looked for. It may have been renamed since. */
   readonly path?: string;

@@ -115,6 +115,11 @@ export interface RevisionPort {
   mergeBase(one: string, other: string): Promise<string | undefined>;
   /** What each revision changed. Those without changes, and merges, are absent. */
   firstParentChanges(revisionIds: readonly string[]): Promise<Map<string, RevisionChange[]>>;
+  /** What the revisions have made of a file. Merges are among them where any side had it otherwise. */
+  changesOfFile(
+    revisionIds: readonly string[],
+    path: string,
+  ): Promise<Map<string, RevisionFileChange>>;
   /** The files that one has under another name than the other, changed or not. */
   renames(pair: { readonly from: string; readonly to: string }): Promise<RevisionRename[]>;
   /** The files that differ. Without `from`, every file counts as added. */
@@ -408,6 +413,11 @@ export interface Divergence {
 export interface RevisionChange {
   readonly path: string;
   readonly kind: 'added' | 'modified' | 'deleted';
+}
+
+export interface RevisionFileChange extends RevisionChange {
+  /** Git's id of the new contents. Zeros where the file was deleted. */
+  readonly oid: string;
 }
 
 export interface RevisionRename {

@@ -3,6 +3,7 @@ import type {
   LogOptions,
   RevisionChange,
   RevisionEntry,
+  RevisionFileChange,
   RevisionPort,
   RevisionRename,
 } from '../contract/port.ts';
@@ -20,7 +21,14 @@ import { listWholeTreeOf } from './trees.ts';
 
 type HistoryQueries = Pick<
   RevisionPort,
-  'isWhole' | 'log' | 'divergence' | 'mergeBase' | 'firstParentChanges' | 'diff' | 'renames'
+  | 'isWhole'
+  | 'log'
+  | 'divergence'
+  | 'mergeBase'
+  | 'firstParentChanges'
+  | 'changesOfFile'
+  | 'diff'
+  | 'renames'
 >;
 
 export function createHistoryQueries(
@@ -88,6 +96,33 @@ export function createHistoryQueries(
         while (end < records.length && !asked.has(records[end]!)) end += 2; // a status and a path
         changes.set(id, changesIn(records.slice(index + 1, end)));
         index = end;
+      }
+      return changes;
+    },
+
+    async changesOfFile(revisionIds, path) {
+      const changes = new Map<string, RevisionFileChange>();
+      if (revisionIds.length === 0) return changes;
+      const asked = await listableAmong(store, revisionIds);
+      // A merge can have refused a folder with a billion files, and Git would compare it with that side, too.
+      const withMerges = asked.length === revisionIds.length ? ['-m'] : [];
+      const wanted = ['-r', '-z', '--root', '--no-renames', '--raw', '--no-abbrev'];
+      const output = await store.output(
+        ['diff-tree', '--stdin', ...withMerges, ...wanted, '--', `:(literal)${path}`],
+        { input: asked.map((id) => `${id}\n`) },
+      );
+      const records = Array.from(recordsOf(output), textOf);
+      let id = '';
+      for (let index = 0; index < records.length; index += 1) {
+        const record = records[index]!;
+        if (!record.startsWith(':')) {
+          id = record;
+          continue;
+        }
+        index += 1;
+        if (records[index] !== path || changes.has(id)) continue; // a merge tells it for each side
+        const [, , , oid, status] = record.split(' ');
+        changes.set(id, { path, kind: kindOf(status!), oid: oid! });
       }
       return changes;
     },

@@ -1,4 +1,9 @@
-import type { RevisionChange, RevisionEntry, RevisionPort } from '../contract/port.ts';
+import type {
+  RevisionChange,
+  RevisionEntry,
+  RevisionFileChange,
+  RevisionPort,
+} from '../contract/port.ts';
 import type { LogPage } from './numbers.ts';
 import { isSave } from './rows.ts';
 
@@ -9,7 +14,10 @@ export interface Wanted {
   readonly path?: string | undefined;
 }
 
-type FindingPort = Pick<RevisionPort, 'listTags' | 'firstParentChanges' | 'renames' | 'listTree'>;
+type FindingPort = Pick<
+  RevisionPort,
+  'listTags' | 'firstParentChanges' | 'changesOfFile' | 'renames' | 'listTree'
+>;
 
 /** A revision, and what of its changes was looked for. */
 export interface Finding {
@@ -23,14 +31,8 @@ export async function findRevisions(
   page: LogPage,
   { search = '', path }: Wanted,
 ): Promise<Finding[]> {
-  const changes = new Map(await port.firstParentChanges([...page.keys()]));
-  for (const { id, parents } of page.values()) {
-    if (parents.length === 0) changes.set(id, await startOf(port, id));
-  }
   const found =
-    path === undefined
-      ? Array.from(page.values(), (entry) => ({ entry, changes: changes.get(entry.id) ?? [] }))
-      : await changesOfFile(port, page, changes, path);
+    path === undefined ? await changesOfAll(port, page) : await changesOfFile(port, page, path);
   const words = search.toLowerCase().split(/\s+/).filter(Boolean);
   if (words.length === 0) return found;
 
@@ -52,6 +54,14 @@ export async function findRevisions(
   });
 }
 
+async function changesOfAll(port: FindingPort, page: LogPage) {
+  const changes = new Map(await port.firstParentChanges([...page.keys()]));
+  for (const { id, parents } of page.values()) {
+    if (parents.length === 0) changes.set(id, await startOf(port, id));
+  }
+  return Array.from(page.values(), (entry) => ({ entry, changes: changes.get(entry.id) ?? [] }));
+}
+
 /** A history begins with all files of its first revision. */
 async function startOf(port: FindingPort, id: string): Promise<RevisionChange[]> {
   return (await port.listTree(id)).map(({ path }) => ({ path, kind: 'added' }));
@@ -68,23 +78,37 @@ function peopleOf({ provenance: { actor }, authorName = '' }: RevisionEntry): re
   return actor.kind === 'agent' ? [actor.id, actor.onBehalfOf.name] : [actor.name];
 }
 
-/** The revisions that changed a file, also under the names that it had before. */
-async function changesOfFile(
-  port: FindingPort,
-  page: LogPage,
-  changes: ReadonlyMap<string, readonly RevisionChange[]>,
-  path: string,
-) {
-  const found: (Finding & { readonly changes: readonly RevisionChange[] })[] = [];
-  let name = path;
-  for (const entry of page.values()) {
-    const change = changes.get(entry.id)?.find((one) => one.path === name);
-    if (!change) continue;
-    found.push({ entry, changes: [change] });
+/**
+ * The revisions that changed a file, also under the names that it had before. A merge is among them where the file differs from
+ * the entry below it: whoever takes back a slip after the merge would otherwise lose what one side had changed.
+ */
+async function changesOfFile(port: FindingPort, page: LogPage, path: string) {
+  const found: { readonly entry: RevisionEntry; readonly change: RevisionFileChange }[] = [];
+  const ids = [...page.keys()];
+  let changes = await port.changesOfFile(ids, path);
+  for (const [index, entry] of [...page.values()].entries()) {
+    const change = entry.conflicted ? undefined : changes.get(entry.id); // the branch never had those
     const [parent] = entry.parents;
-    if (change.kind !== 'added' || parent === undefined) continue;
+    // Where a clone was cut short, all files would count as new.
+    if (!change || (parent !== undefined && !page.has(parent))) continue;
+    found.push({ entry, change });
+    if (change.kind !== 'added' || parent === undefined || isMerge(entry)) continue;
     const renames = await port.renames({ from: parent, to: entry.id });
-    name = renames.find(({ to }) => to === name)?.from ?? name;
+    const former = renames.find(({ to }) => to === change.path)?.from;
+    if (former !== undefined) changes = await port.changesOfFile(ids.slice(index + 1), former);
   }
-  return found;
+  return found
+    .filter(
+      ({ entry, change }, index) =>
+        !isMerge(entry) ||
+        (change.kind !== 'deleted' && change.oid !== found[index + 1]?.change.oid),
+    )
+    .map(({ entry, change: { path: name, kind } }) => ({
+      entry,
+      changes: [{ path: name, kind }],
+    }));
+}
+
+function isMerge({ parents }: RevisionEntry): boolean {
+  return parents.length > 1;
 }

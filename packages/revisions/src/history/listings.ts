@@ -19,7 +19,7 @@ type HistoryPort = Pick<
   RevisionPort,
   'readHead' | 'readRef' | 'log' | 'listTags' | 'firstParentChanges'
 >;
-type FindingPort = HistoryPort & Pick<RevisionPort, 'renames' | 'listTree'>;
+type FindingPort = HistoryPort & Pick<RevisionPort, 'changesOfFile' | 'renames' | 'listTree'>;
 
 /** One branch's history, with the numbers of its revisions. */
 export async function readHistory(

@@ -9,6 +9,7 @@ import { readRevisionPlace } from './place.ts';
 export interface HistoryViewOptions {
   readonly port: Pick<
     RevisionPort,
+    | 'changesOfFile'
     | 'diff'
     | 'firstParentChanges'
     | 'listRefs'
