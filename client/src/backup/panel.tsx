@@ -110,9 +110,9 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
       )}
       <h2>{isBusy ? 'Connecting …' : 'Qiv keeps this project on this computer only'}</h2>
       <p>
-        Choose where else it is kept. Whatever is saved goes there, with the chats, for all who use
-        the same place. To join a project, open an empty folder and choose what it is kept in, such
-        as “bracket.git”.
+        Choose where else it is kept. Whatever is saved goes there, with the chats and the values
+        that are set beside a model, for all who use the same place. To join a project, open an
+        empty folder and choose what it is kept in, such as “bracket.git”.
       </p>
       {error !== undefined && !atHost && (
         <p class="problem" role="alert">
@@ -311,8 +311,9 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
       </div>
       {!remote.fetchOnly && (
         <p class="copy">
-          Whatever is saved, and all chats, come to everybody who uses this place. To join, others
-          open an empty folder on their computers and connect it to{' '}
+          Whatever is saved comes to everybody who uses this place, with all chats and the values
+          that are set beside a model. To join, others open an empty folder on their computers and
+          connect it to{' '}
           {remote.kind === 'qiv' ? 'this project in Qiv’s cloud' : <code>{addressOf(remote)}</code>}
           .
         </p>
