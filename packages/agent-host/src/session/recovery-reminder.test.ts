@@ -22,6 +22,8 @@ const output = (toolCallId: string, errorCode?: string): ProviderMessage => ({
   toolName: 'edit_file',
   content: errorCode === undefined ? {} : { errorCode, message: '' },
 });
+const merelyStopped =
+  /^<system-reminder>\nThe previous turn was interrupted by the user\.\n<\/system-reminder>$/;
 const reminderFor = (...messages: ProviderMessage[]) =>
   createInterruptRecoveryMessage({ messages, timestamp: 1 });
 
@@ -40,7 +42,16 @@ test.each<[what: string, messages: ProviderMessage[], said: RegExp | undefined]>
   ],
   ['an answer that broke off', [answer([], 'error')], /with a stream error\. Your last answer/],
   ['a request that was refused', [answer([], 'error', '')], undefined],
-  ['a request that was stopped before any answer', [answer([], 'aborted', '')], undefined],
+  [
+    'a request that was stopped before any answer',
+    [answer(['a']), output('a'), answer([], 'aborted', '')],
+    merelyStopped,
+  ],
+  [
+    'an answer that the person stopped behind a call that is done',
+    [answer(['a', 'b'], 'aborted'), output('a')],
+    merelyStopped,
+  ],
   ['calls beside a question', [answer(['a']), output('a', 'CALL_POSTPONED')], undefined],
   [
     'calls that ended for two reasons',

@@ -3,7 +3,7 @@
 import { isPlainRecord, sha256Hex } from '@zorlen/core';
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage, ToolOutputMessage, UserMessage } from '../contract/messages.ts';
-import { callsOf } from '../contract/tool-calls.ts';
+import { callsOf, holdsAnswer } from '../contract/tool-calls.ts';
 import { isCheckpoint } from '../messages/conversion.ts';
 import { interruptRecoveryText } from './texts/interrupt-recovery.ts';
 
@@ -17,13 +17,17 @@ const DIGEST_LENGTH = 16; // hex digits: enough to tell the interruptions of one
 export function createInterruptRecoveryMessage({
   messages,
   timestamp,
+  isResumed = false,
 }: {
   readonly messages: History;
   readonly timestamp: number;
+  /** Whether the model goes on with the turn that was interrupted. */
+  readonly isResumed?: boolean;
 }): UserMessage | undefined {
   const interruption = lastInterruption(messages);
   if (!interruption) return undefined;
-  const { parent, calls, outputs } = interruption;
+  const { parent, calls, outputs, isMereStop = false } = interruption;
+  if (isMereStop && isResumed) return undefined;
   const causes = outputs.flatMap((output) => causeOf(output) ?? []);
   const cause = mostFrequent(causes) ?? causeOfCut(parent);
 
@@ -39,7 +43,7 @@ export function createInterruptRecoveryMessage({
   return {
     id,
     role: 'user',
-    content: interruptRecoveryText({ cause, completed, interrupted }),
+    content: interruptRecoveryText({ cause, completed, interrupted, isMereStop }),
     metadata: {
       qivInternal: { kind: 'interrupt-recovery', anchorId, pruning: 'preserve-until-compaction' },
       timestamp,
@@ -52,6 +56,8 @@ interface Interruption {
   /** The ids of the parent's calls. */
   readonly calls: readonly string[];
   readonly outputs: readonly ToolOutputMessage[];
+  /** The person stopped the turn where nothing was lost. Only the next wish needs to be told apart. */
+  readonly isMereStop?: boolean;
 }
 
 function lastInterruption(messages: History): Interruption | undefined {
@@ -63,12 +69,24 @@ function lastInterruption(messages: History): Interruption | undefined {
   const calls = parent ? callsOf(parent).map(({ toolCallId }) => toolCallId) : [];
   const found = { parent, calls, outputs: outputs as readonly ToolOutputMessage[] };
   if (calls.length > 0 && found.outputs.some(causeOf)) return found;
+  if (parent && wasMerelyStopped(parent, found.outputs)) {
+    return { parent, calls: [], outputs: [], isMereStop: true };
+  }
   const last = messages.at(-1);
   return last && wasCutOff(last) ? { parent: last, calls: [], outputs: [] } : undefined;
 }
 
+/** Whether the person stopped the model before it had said a word, or while it went on after calls that are done. */
+function wasMerelyStopped(
+  message: ProviderMessage,
+  outputs: readonly ToolOutputMessage[],
+): boolean {
+  if (message.role !== 'assistant' || message.metadata?.stopReason !== 'aborted') return false;
+  return !holdsAnswer(message) || outputs.length > 0;
+}
+
 function wasCutOff(message: ProviderMessage): boolean {
-  // Without a word, the request was refused or stopped before there was an answer.
+  // Without a word, the request was refused.
   if (message.role !== 'assistant' || message.content.length === 0) return false;
   const { stopReason } = message.metadata ?? {};
   // A checkpoint that nothing replaced is what a kill left of an answer.

@@ -166,6 +166,49 @@ test('a stopped turn keeps what its calls did, and the model hears of it', async
   expect(sent).toContain('Interrupted by user.');
 });
 
+test.each<[when: string, answer: Answer, sign?: string]>([
+  ['before any answer', { text: 'Well', fault: { after: 0, type: 'stall' } }],
+  ['in thought', { thinking: 'It is thin.', fault: { after: 4, type: 'stall' } }, 'thinking-delta'],
+  ['at a busy server', { status: 429, body: { error: { message: 'Slow down' } } }, 'model-wait'],
+])('a wish that was stopped %s is told apart from the next one', async (_, answer, sign) => {
+  const thicker = 'Make the wall 4 mm thick';
+  const wider = 'Make the hole 45 mm wide';
+  const read = { calls: [{ name: 'read_file', input: { targetFile: 'a' } }] };
+  const agent = await openAgent({
+    rules: [answers(answer, read, answer, { text: 'Done.' }, answer, { text: 'Done.' })],
+    files: { a: '' },
+  });
+  const stopAt = async (runId: string, requests: number) => {
+    await eventually(() => {
+      expect(agent.server.requests).toHaveLength(requests);
+      const signs = [...agent.live, ...agent.waits].map(({ type }) => type);
+      if (sign !== undefined) expect(signs).toContain(sign);
+    });
+    await agent.send('cancel', { runId });
+    await eventually(async () => expect((await agent.ended(runId)).state).toBe('cancelled'));
+    for (const events of [agent.live, agent.waits]) events.splice(0);
+  };
+  const told = () =>
+    agent.server.requests
+      .at(-1)!
+      .messages.flatMap(({ role, text }) => (role === 'user' ? [text] : []));
+  const reminder = expect.stringMatching(/>\nThe previous turn was interrupted by the user\.\n</);
+
+  await agent.say('first', thicker);
+  await stopAt('first', 1);
+  await agent.say('second', thicker);
+  await stopAt('second', 3);
+  await agent.say('third', wider);
+  await agent.ended('third');
+  expect(told()).toEqual([thicker, reminder, thicker, reminder, wider]);
+
+  await agent.say('fourth', thicker);
+  await stopAt('fourth', 5);
+  await agent.send('resume', { runId: 'fourth' });
+  await eventually(async () => expect((await agent.ended('fourth')).state).toBe('completed'));
+  expect(told()).toEqual([thicker, reminder, thicker, reminder, wider, thicker]);
+});
+
 test('calls whose results a kill took are told to the model when the run is taken up again', async () => {
   const call = { name: 'edit_file', input: { targetFile: 'a', oldString: '1', newString: '2' } };
   const killed = await openAgent({

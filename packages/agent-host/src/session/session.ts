@@ -55,7 +55,7 @@ import {
 } from './loop-tools.ts';
 import { withKnownFiles } from './known-files.ts';
 import { leaveOutRefused } from './leave-out-refused.ts';
-import { composeModelCallMiddleware } from './model-call-middleware.ts';
+import { composeModelCallMiddleware, type ModelCallMiddleware } from './model-call-middleware.ts';
 import { ModelCalls } from './model-calls.ts';
 import { systemClock, type SessionClock } from './next-within.ts';
 import { OwnWords } from './own-words.ts';
@@ -358,6 +358,7 @@ export class AgentSession {
       (event) => this.#take(event),
       this.#signal,
       composeModelCallMiddleware(this.#stream, [
+        this.#answerStop,
         this.#compaction.wrapStreamFn,
         this.#calls.askPatiently,
         leaveOutRefused({
@@ -369,6 +370,19 @@ export class AgentSession {
       ]),
     );
   }
+
+  /**
+   * Stopped while it waits for a busy server, a turn ends by the same answer as one that is stopped while the model is
+   * asked. The next turn tells of it.
+   */
+  readonly #answerStop: ModelCallMiddleware = async (request, next) => {
+    try {
+      return await next(request);
+    } catch (error) {
+      if (!this.#signal.aborted) throw error;
+      return next(request);
+    }
+  };
 
   readonly #finishTurn: NonNullable<AgentLoopConfig['finishTurn']> = ({ context, toolResults }) => {
     if (this.#signal.aborted) return { action: 'end' };
@@ -472,7 +486,8 @@ export class AgentSession {
 
   async #recoveryReminder() {
     const messages = await this.#record.history();
-    return createInterruptRecoveryMessage({ messages, timestamp: Date.now() });
+    const isResumed = this.#options.turn.mode === 'continue';
+    return createInterruptRecoveryMessage({ messages, timestamp: Date.now(), isResumed });
   }
 
   /** The loop finds the prompt and its own tools in the first message. */

@@ -13,12 +13,17 @@ export function interruptRecoveryText({
   cause,
   completed,
   interrupted,
+  isMereStop,
 }: {
   readonly cause: InterruptCause;
   /** How many calls were completed. */
   readonly completed: number;
   readonly interrupted: number;
+  /** Whether nothing was lost by the interruption. */
+  readonly isMereStop: boolean;
 }): string {
+  // "Your last answer was cut off" would be taken for the one before, whose tools did run.
+  if (isMereStop) return reminderText(beginnings[cause]);
   if (completed + interrupted === 0) {
     return reminderText(
       wrapped(`${beginnings[cause]} Your last answer was cut off, and no tool ran for it.`),
