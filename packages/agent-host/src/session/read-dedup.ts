@@ -61,6 +61,7 @@ function bodyTextOf(content: JsonValue): string | undefined {
 }
 
 function unchanged(result: ToolResult, toolCallId: string): ToolResult {
-  const marker = `${markerBeginning} since your call ${toolCallId}, whose result holds its text.]`;
+  // The agent may have changed the file since, and the person taken that back.
+  const marker = `${markerBeginning} from what your call ${toolCallId} returned: it has exactly that text now, whatever was changed in between.]`;
   return { ...result, content: { ...(result.content as object), content: marker } };
 }

@@ -161,7 +161,7 @@ test('a file that is read again unchanged is told by its first read', async () =
   const results = agent.server.requests.at(-1)!.messages.filter(({ role }) => role === 'tool');
   const [first, second, third] = results as { readonly callId: string; readonly text: string }[];
   expect([first!.text, third!.text]).toEqual(Array(2).fill('{"success":true,"content":"text"}'));
-  expect(second!.text).toContain(`[File unchanged since your call ${first!.callId}`);
+  expect(second!.text).toContain(`[File unchanged from what your call ${first!.callId} returned`);
 });
 
 test('calls and results are read with care', () => {
