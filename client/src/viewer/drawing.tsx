@@ -80,14 +80,14 @@ export function Drawing({ state }: { readonly state: ViewerState }) {
         run();
       }}
     >
-      <div style={{ transform: `translate(${place.x}px, ${place.y}px) scale(${place.scale})` }}>
+      <div style={{ transform: `translate(${place.x}px, ${place.y}px)`, '--scale': place.scale }}>
         <img
           class={picture?.hasThemes ? 'drawing themed' : 'drawing'}
           alt={picture ? `Drawing “${picture.title}”` : ''}
           hidden={svg === undefined}
           src={address}
           draggable={false}
-          style={{ width: `min(100cqw, ${100 * ratio}cqh)` }}
+          style={{ width: `calc(var(--scale) * min(100cqw, ${100 * ratio}cqh))` }}
           onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
             setRatio(naturalWidth / naturalHeight || 1)
           }

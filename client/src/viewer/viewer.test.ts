@@ -166,8 +166,10 @@ test('fingers see what a mouse would have to find, and move a drawing as a map',
     });
   const isAt = (scale: number, right: number, down: number) =>
     app.until(`{
-      const { a, e, f } = new DOMMatrix(document.querySelector('.paper > div').style.transform);
-      Math.hypot(a - ${scale}, e - ${right}, f - ${down}) < 0.1;
+      const [paper, sheet] = document.querySelectorAll('.paper, .paper > div');
+      const { e, f } = new DOMMatrix(sheet.style.transform);
+      const enlarged = sheet.offsetWidth / paper.offsetWidth;
+      Math.hypot(enlarged - ${scale}, e - ${right}, f - ${down}) < 0.1;
     }`);
   await touch('Start', [0, 0]);
   for (const part of [0.25, 0.5, 0.75, 1]) await touch('Move', [60 * part, 40 * part]);
