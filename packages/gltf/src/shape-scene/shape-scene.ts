@@ -15,7 +15,7 @@ import {
 } from '../component-ids.ts';
 import { exactBoundsExtras } from '../exact-bounds-extras.ts';
 import { LINES, type GlbScene, type GlbSceneNode, type GlbScenePrimitive } from '../glb-scene.ts';
-import { createLineMaterial } from '../material-defaults.ts';
+import { createLineMaterial, type LinearColor } from '../material-defaults.ts';
 import { withCadTopology } from '../topology-extension.ts';
 import type { UsedNames } from '../used-names.ts';
 import {
@@ -24,8 +24,8 @@ import {
   type VertexTransformOptions,
 } from '../vertex-transforms.ts';
 import { convertMechanism } from './mechanism.ts';
-import type { ShapeGeometry } from './shape-geometry.ts';
-import { createSurfacePrimitive } from './surface-primitive.ts';
+import type { ShapeAppearance, ShapeGeometry } from './shape-geometry.ts';
+import { createSurfacePrimitive, linearColorOf } from './surface-primitive.ts';
 import { visibleTrianglesOf } from './visible-triangles.ts';
 
 export interface ShapeSceneOptions extends VertexTransformOptions {
@@ -133,7 +133,7 @@ function createPart(
   const overlay = edgeGroups.length > 0 && {
     mode: LINES,
     positions: transformVertexArray(lines, axes),
-    material: createLineMaterial(),
+    material: createLineMaterial(hasSurface ? undefined : ownColorOf(geometry)),
     ...((includeEdges || includeTopology) && {
       extras: {
         ...tag,
@@ -170,4 +170,10 @@ function createPart(
       },
     },
   };
+}
+
+/** By its colour, a laser tells a line to engrave from one to cut. Without one, lines are black, as edges are. */
+function ownColorOf({ material, ...appearance }: ShapeAppearance): LinearColor | undefined {
+  if (material) return material.pbrMetallicRoughness?.baseColorFactor as LinearColor | undefined;
+  return appearance.color ? linearColorOf(appearance) : undefined;
 }

@@ -35,7 +35,7 @@ export function createSurfacePrimitive(
   };
 }
 
-function linearColorOf({ color, opacity = 1 }: ShapeAppearance): LinearColor {
+export function linearColorOf({ color, opacity = 1 }: ShapeAppearance): LinearColor {
   const [red, green, blue] = color
     ? srgbHexToLinearTuple(color, 1)
     : cadMaterialDefaults.baseColorFactor;

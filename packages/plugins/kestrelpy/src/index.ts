@@ -8,7 +8,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const kestrelpyKernel = defineKernel({
   id: kernelId,
   extensions: ['kestrelpy.py'],
-  version: '3',
+  version: '4',
   optionsSchema: pythonKernelOptionsSchema,
   views: {
     model: modelView({ content }),

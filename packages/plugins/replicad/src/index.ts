@@ -9,7 +9,7 @@ const content = ['includeEdges', 'includeTopology'] as const;
 const replicadKernel = defineKernel({
   id: kernelId,
   extensions: ['replicad.js', 'replicad.ts', 'ts'],
-  version: `34+${libraryPackage.version}`,
+  version: `35+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
   scripts: { library: libraryPackage.name, recognise: isWorkbenchScript },
   optionsSchema: replicadOptionsSchema,
