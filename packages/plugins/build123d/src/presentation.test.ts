@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { readGlbChunks, readGlbJson, type CircleExtras } from '@zorlen/gltf';
+import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { readCadTopology, type ExactBoundsExtras } from '@zorlen/gltf/topology';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
@@ -51,7 +52,10 @@ def main():
 
 const models = {
   'car.py': car,
-  'ball.py': 'from build123d import Sphere\nresult = Sphere(40) - Sphere(39)',
+  'ball.py':
+    'from build123d import Rot, Sphere\nresult = Rot(10, 20, 30) * (Sphere(40) - Sphere(39))',
+  'templates.py':
+    'from build123d import Ellipse, Pos\nresult = [Pos(1500 * n) * Ellipse(700, 400) for n in range(10)]',
   'round.py': `
 from build123d import Align, Box, Cylinder, Pos, Sphere, Torus
 corner = (Align.MIN, Align.MIN, Align.MIN)
@@ -124,6 +128,47 @@ describe.runIf(canUseLibrary)('a Python model', () => {
   ])('has walls as thick as they are: %s', async (entry, tessellation, exact) => {
     const glb = await glbOf(await kernel.evaluate(entry), kernel, { tessellation });
     expect(meshVolumeOf(glb) / exact).toBeCloseTo(1, 2);
+  });
+
+  /** The corners and normals of the first part, in millimetres and with the second one upwards. */
+  const readVertices = async (glb: Uint8Array) => {
+    const [mesh] = (await readGltfDocument(glb)).getRoot().listMeshes();
+    const [surface] = mesh!.listPrimitives();
+    const [positions, normals] = ['POSITION', 'NORMAL'].map((name) => {
+      const accessor = surface!.getAttribute(name)!;
+      return Array.from({ length: accessor.getCount() }, (_, at) => accessor.getElement(at, []));
+    });
+    return {
+      positions: positions!.map((point) => point.map((part) => 1000 * part)),
+      normals: normals!,
+    };
+  };
+
+  test('has the highlights of its exact surfaces', async () => {
+    const { positions, normals } = await readVertices(
+      await glbOf(await kernel.evaluate('ball.py')),
+    );
+    const misplaced = positions.filter((point, at) => {
+      const radius = Math.hypot(...point);
+      const outwards = radius > 39.5 ? 1 : -1;
+      return (
+        Math.hypot(...point.map((part, axis) => (outwards * part) / radius - normals[at]![axis]!)) >
+        1e-4
+      );
+    });
+    expect(positions.length).toBeGreaterThan(500);
+    expect(misplaced).toEqual([]);
+  });
+
+  test('has outlines that are as exact in a row of templates as alone', async () => {
+    const handle = await kernel.evaluate('templates.py');
+    const { positions } = await readVertices(await glbOf(handle, kernel, { tessellation: 'high' }));
+    const turns = positions
+      .map(([x, , z]) => Math.atan2(z! / 400, x! / 700))
+      .toSorted((a, b) => a - b);
+    const steps = turns.map((turn, at) => (turns[at + 1] ?? turns[0]! + 2 * Math.PI) - turn);
+    // So far the middle of a straight piece is from the ellipse at most.
+    expect(700 * (1 - Math.cos(Math.max(...steps) / 2))).toBeLessThan(0.02);
   });
 
   test('tells the true size of round parts, whose triangles end short of it', async () => {

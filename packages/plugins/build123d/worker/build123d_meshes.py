@@ -11,10 +11,12 @@ from OCP.Bnd import Bnd_Box
 from OCP.BRep import BRep_Tool
 from OCP.BRepAdaptor import BRepAdaptor_Curve, BRepAdaptor_Surface
 from OCP.BRepBndLib import BRepBndLib
+from OCP.BRepLib import BRepLib_ToolTriangulatedShape
 from OCP.BRepMesh import BRepMesh_IncrementalMesh
 from OCP.BRepTools import BRepTools
 from OCP.GCPnts import GCPnts_TangentialDeflection
 from OCP.GeomAbs import GeomAbs_CurveType, GeomAbs_SurfaceType
+from OCP.IMeshTools import IMeshTools_MeshAlgoType, IMeshTools_Parameters
 from OCP.TopAbs import TopAbs_Orientation, TopAbs_ShapeEnum
 from OCP.TopExp import TopExp_Explorer
 from OCP.TopLoc import TopLoc_Location
@@ -22,6 +24,7 @@ from OCP.TopoDS import TopoDS
 
 _TRIES = 4
 _NOTICEABLE_MILLIMETRES = 1e-3  # sizes are shown to a hundredth
+_SHEET_MILLIMETRES = 80  # of which the finest preset takes 0.01 mm
 _ROUND_CURVES = (GeomAbs_CurveType.GeomAbs_Circle, GeomAbs_CurveType.GeomAbs_Ellipse)
 _BULGING_SURFACES = (GeomAbs_SurfaceType.GeomAbs_Sphere, GeomAbs_SurfaceType.GeomAbs_SurfaceOfRevolution)
 
@@ -49,16 +52,23 @@ NO_LINES = Lines(numpy.empty(0, "f4"), [])
 @dataclass
 class _FaceMesh:
     points: numpy.ndarray
+    normals: numpy.ndarray
     triangles: numpy.ndarray
 
 
-def diagonal_of(parts):
-    """The diagonal of the box around all parts. That of curved ones may be somewhat too large, but takes no time."""
+def size_of(parts):
+    """The length that decides how fine the meshes are.
+
+    It is the diagonal of the box around all parts. That of curved ones may be somewhat too large, but takes no time.
+    Sheets are cut by their outlines, so they get no coarser when others lie beside them. Without the hundredth, the
+    drawing of a whole site would have 24 MB in place of 4.
+    """
+    shapes = [part.shape for part in parts if part.shape]
     box = Bnd_Box()
-    for part in parts:
-        if part.shape:
-            BRepBndLib.Add_s(part.shape.wrapped, box, False)
-    return 0 if box.IsVoid() else math.sqrt(box.SquareExtent())
+    for shape in shapes:
+        BRepBndLib.Add_s(shape.wrapped, box, False)
+    diagonal = 0 if box.IsVoid() else math.sqrt(box.SquareExtent())
+    return min(diagonal, max(_SHEET_MILLIMETRES, diagonal / 100)) if all(map(_is_flat, shapes)) else diagonal
 
 
 def exact_bounds(part, vertices):
@@ -121,6 +131,13 @@ def circles_of(part):
     ]
 
 
+def _is_flat(shape):
+    """Whether it is sheets or lines. Their box doesn't tell: around splines it is too thick."""
+    return not _has_solids(shape) and all(
+        BRepAdaptor_Surface(face.wrapped, False).GetType() == GeomAbs_SurfaceType.GeomAbs_Plane for face in shape.faces()
+    )
+
+
 def _has_solids(shape):
     return TopExp_Explorer(shape.wrapped, TopAbs_ShapeEnum.TopAbs_SOLID).More()
 
@@ -136,7 +153,7 @@ def mesh_faces(part, linear_tolerance, angular_tolerance):
     triangles = numpy.concatenate([mesh.triangles + first for mesh, first in zip(meshes, firsts)])
     return Faces(
         points.astype("f4").ravel(),
-        _normals_of(points, triangles).astype("f4").ravel(),
+        numpy.concatenate([mesh.normals for mesh in meshes]).astype("f4").ravel(),
         triangles.astype("u4").ravel(),
         [mesh.triangles.size for mesh in meshes],
     )
@@ -154,11 +171,19 @@ def _mesh(shape, faces, linear_tolerance, angular_tolerance):
 
 
 def _triangulate(shape, faces, linear_tolerance, angular_tolerance):
-    """The library's own `mesh` takes the tolerance as a share of each edge's length, and keeps any finer mesh."""
+    """The library's own `mesh` takes the tolerance as a share of each edge's length, and keeps any finer mesh.
+
+    OpenCascade's usual way takes ever longer for a plane with many holes: a minute for 2,500, and its other one 2 s.
+    """
     wanted = (linear_tolerance, angular_tolerance)
     if any(_tolerances_of(face) != wanted for face in faces):
         BRepTools.Clean_s(shape.wrapped)
-        BRepMesh_IncrementalMesh(shape.wrapped, linear_tolerance, False, angular_tolerance, True)
+        parameters = IMeshTools_Parameters()
+        parameters.Deflection, parameters.Angle = wanted
+        parameters.InParallel = True
+        if _is_flat(shape):
+            parameters.MeshAlgo = IMeshTools_MeshAlgoType.IMeshTools_MeshAlgoType_Delabella
+        BRepMesh_IncrementalMesh(shape.wrapped, parameters)
 
 
 def _tolerances_of(face):
@@ -171,18 +196,40 @@ def _read_mesh(face):
     location = TopLoc_Location()
     mesh = BRep_Tool.Triangulation_s(face, location)
     if mesh is None:  # OpenCascade couldn't make one
-        return _FaceMesh(numpy.empty((0, 3)), numpy.empty((0, 3), int))
+        return _FaceMesh(numpy.empty((0, 3)), numpy.empty((0, 3)), numpy.empty((0, 3), int))
     points = numpy.array([mesh.Node(index).Coord() for index in range(1, mesh.NbNodes() + 1)])
     triangles = numpy.array([mesh.Triangle(index).Get() for index in range(1, mesh.NbTriangles() + 1)]) - 1
     if not location.IsIdentity():
-        placement = location.Transformation()
-        rows = numpy.array([[placement.Value(row, column) for column in range(1, 5)] for row in range(1, 4)])
+        rows = _rows_of(location)
         points = points @ rows[:, :3].T + rows[:, 3]
     if face.Orientation() == TopAbs_Orientation.TopAbs_REVERSED:
         triangles = triangles[:, ::-1]
     if BRep_Tool.Surface_s(face) is None:  # all triangles of an STL file are one face, whose inner edges are sharp
-        return _FaceMesh(points[triangles].reshape(-1, 3), numpy.arange(triangles.size).reshape(-1, 3))
-    return _FaceMesh(points, triangles)
+        corners = points[triangles]
+        separate = numpy.arange(triangles.size).reshape(-1, 3)
+        return _FaceMesh(corners.reshape(-1, 3), _normals_of_triangles(corners), separate)
+    return _FaceMesh(points, _surface_normals(face, mesh, location), triangles)
+
+
+def _normals_of_triangles(corners):
+    crosses = numpy.cross(corners[:, 1] - corners[:, 0], corners[:, 2] - corners[:, 0])
+    lengths = numpy.linalg.norm(crosses, axis=1, keepdims=True)
+    normals = numpy.where(lengths > 0, crosses / numpy.where(lengths > 0, lengths, 1), (0, 0, 1))
+    return numpy.repeat(normals, 3, axis=0)
+
+
+def _surface_normals(face, mesh, location):
+    """The mean of the triangles around a point is off by degrees on free forms, and a fair hull looks dented then."""
+    BRepLib_ToolTriangulatedShape.ComputeNormals_s(face, mesh)
+    normals = numpy.array([mesh.Normal(index).Coord() for index in range(1, mesh.NbNodes() + 1)])
+    if not location.IsIdentity():
+        normals = normals @ _rows_of(location)[:, :3].T / location.Transformation().ScaleFactor()
+    return -normals if face.Orientation() == TopAbs_Orientation.TopAbs_REVERSED else normals
+
+
+def _rows_of(location):
+    placement = location.Transformation()
+    return numpy.array([[placement.Value(row, column) for column in range(1, 5)] for row in range(1, 4)])
 
 
 def _keeps_holes(face, mesh):
@@ -222,21 +269,6 @@ def _sum_of_crosses(first, second):
 
 
 _SIDES = {TopAbs_Orientation.TopAbs_FORWARD: 1, TopAbs_Orientation.TopAbs_REVERSED: -1}
-
-
-def _crosses_of(points, triangles):
-    """The normals of triangles, twice as long as their areas."""
-    first, second, third = (points[triangles[:, corner]] for corner in range(3))
-    return numpy.cross(second - first, third - first)
-
-
-def _normals_of(points, triangles):
-    """Large triangles count for more, as they lie closer to the surface's own direction."""
-    crosses = numpy.repeat(_crosses_of(points, triangles), 3, axis=0)
-    corners = triangles.ravel()
-    sums = numpy.stack([numpy.bincount(corners, crosses[:, axis], len(points)) for axis in range(3)], axis=1)
-    lengths = numpy.linalg.norm(sums, axis=1, keepdims=True)
-    return numpy.where(lengths > 0, sums / numpy.where(lengths > 0, lengths, 1), (0, 0, 1))
 
 
 def draw_edges(part, linear_tolerance, angular_tolerance):

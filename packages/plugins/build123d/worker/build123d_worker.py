@@ -69,7 +69,7 @@ class Model:
         return shapes.parts_of(self._assembly)
 
     def measure(self, handleId):
-        return {"diagonal": meshes.diagonal_of(self._parts)}
+        return {"diagonal": meshes.size_of(self._parts)}
 
     def mesh(self, handleId, linearTolerance, angularTolerance, includeEdges):
         """Angles are in radians, lengths in millimetres."""
