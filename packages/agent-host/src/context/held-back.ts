@@ -28,7 +28,9 @@ export function heldBackIn(history: History): readonly string[] {
   let isHeldBack = false;
   for (const message of history) {
     if (message.role === 'assistant') {
-      if (message.metadata?.['stopReason'] === 'error') {
+      const { stopReason } = message.metadata ?? {};
+      // Stopped before a word, it doesn't tell that the request was taken.
+      if (stopReason === 'error' || (stopReason === 'aborted' && message.content.length === 0)) {
         isHeldBack ||= mayBeHeldBack(failureOfAnswer(message)?.message ?? '');
         continue;
       }

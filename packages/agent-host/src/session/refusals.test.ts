@@ -167,6 +167,28 @@ test.each([
   );
 });
 
+test('a chat goes on after a wish that was stopped at a busy server, and that is refused later', async () => {
+  const message = 'The prompt triggers our content management policy.';
+  let isBusy = true;
+  const agent = await openAgent({
+    rules: [
+      () => (isBusy ? busy(429, { 'retry-after': '300' }) : undefined),
+      (request) =>
+        holds(request, 'arsenic') ? { status: 400, body: { error: { message } } } : undefined,
+      () => ({ text: 'Done.' }),
+    ],
+  });
+  await agent.say('stopped', 'Paint it with arsenic');
+  await eventually(() => expect(agent.waits).toHaveLength(1));
+  await agent.send('cancel', { runId: 'stopped' });
+  await agent.ended('stopped');
+  isBusy = false;
+  await agent.say('refused', 'In green');
+  expect(await agent.ended('refused')).toMatchObject({ state: 'failed', detail: { message } });
+  await agent.say('next', 'Wider');
+  expect(await agent.ended('next')).toMatchObject({ state: 'completed' });
+});
+
 test('a chat goes on with the key of another account, which can’t read the thoughts in it', async () => {
   const message =
     'The encrypted content gAAA...1234 could not be verified. Reason: Encrypted content organization_id did not match the target organization.';
