@@ -169,7 +169,11 @@ test('a stopped turn keeps what its calls did, and the model hears of it', async
 test.each<[when: string, answer: Answer, sign?: string]>([
   ['before any answer', { text: 'Well', fault: { after: 0, type: 'stall' } }],
   ['in thought', { thinking: 'It is thin.', fault: { after: 4, type: 'stall' } }, 'thinking-delta'],
-  ['at a busy server', { status: 429, body: { error: { message: 'Slow down' } } }, 'model-wait'],
+  [
+    'at a busy server',
+    { status: 429, headers: { 'retry-after': '300' }, body: { error: { message: 'Slow down' } } },
+    'model-wait',
+  ],
 ])('a wish that was stopped %s is told apart from the next one', async (_, answer, sign) => {
   const thicker = 'Make the wall 4 mm thick';
   const wider = 'Make the hole 45 mm wide';
