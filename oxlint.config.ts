@@ -30,7 +30,7 @@ const layers: string[][] = [
     'machine-host',
     'native-kernels',
   ],
-  ['openscad', 'model-clients', 'metrova', 'nurbs-kernel', 'usage-reports'],
+  ['model-clients', 'metrova', 'nurbs-kernel', 'usage-reports'],
   [
     'kestrelio',
     'metrova-runs',
@@ -39,6 +39,7 @@ const layers: string[][] = [
     'external-agents',
     'page-channels',
   ],
+  ['openscad'],
   ['*-plugin'],
   ['desktop-runtime', 'desktop-services-host'],
   ['client'],

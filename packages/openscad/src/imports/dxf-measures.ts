@@ -1,7 +1,6 @@
-import type { IDimensionEntity, IEntity, ILineEntity } from 'dxf-parser';
 import { atan2Degrees, cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import type { Point2 } from '../geometry/kernel.ts';
-import { parseDxf } from './dxf.ts';
+import { isNamed, isOnLayer, openDxf, type Entity } from './dxf-drawing.ts';
 
 export interface DxfQuery {
   readonly layer: string | undefined;
@@ -9,51 +8,62 @@ export interface DxfQuery {
 }
 
 /** The length or the angle that a dimension of the drawing shows; the name is the dimension's text. */
-export function measureDxf(bytes: Uint8Array, { layer, name }: DxfQuery): number | undefined {
-  const dimension = entitiesOn(bytes, layer)
-    .filter((entity) => entity.type === 'DIMENSION')
-    .map((entity) => entity as IDimensionEntity)
-    .find(({ text }) => name === undefined || text === name);
-  return dimension && valueOf(dimension);
+export function measureDxf(bytes: Uint8Array, query: DxfQuery): number | undefined {
+  return unlessWrong(() => {
+    const { name } = query;
+    const dimension = entitiesOf('DIMENSION', bytes, query).find(
+      (one) => name === undefined || isNamed(one.get(1), name),
+    );
+    return dimension && valueOf(dimension);
+  });
 }
 
 /** Where the two lines of a layer cross. */
-export function crossingInDxf(bytes: Uint8Array, { layer }: DxfQuery): Point2 | undefined {
-  const lines = entitiesOn(bytes, layer)
-    .filter((entity) => entity.type === 'LINE')
-    .map((entity) => (entity as ILineEntity).vertices);
-  const [[a, b] = [], [c, d] = []] = lines;
-  if (!a || !b || !c || !d) return undefined;
-  const turn = (b.x - a.x) * (d.y - c.y) - (b.y - a.y) * (d.x - c.x);
-  if (turn === 0) return undefined;
-  const share = ((c.x - a.x) * (d.y - c.y) - (c.y - a.y) * (d.x - c.x)) / turn;
-  return [a.x + (b.x - a.x) * share, a.y + (b.y - a.y) * share];
+export function crossingInDxf(bytes: Uint8Array, query: DxfQuery): Point2 | undefined {
+  return unlessWrong(() => {
+    const [first, second] = entitiesOf('LINE', bytes, query);
+    if (!first || !second) return undefined;
+    const [[ax, ay], [bx, by]] = [first.point(10), first.point(11)];
+    const [[cx, cy], [dx, dy]] = [second.point(10), second.point(11)];
+    const turn = (bx - ax) * (dy - cy) - (by - ay) * (dx - cx);
+    if (turn === 0) return undefined;
+    const share = ((cx - ax) * (dy - cy) - (cy - ay) * (dx - cx)) / turn;
+    return [ax + (bx - ax) * share, ay + (by - ay) * share];
+  });
 }
 
-function entitiesOn(bytes: Uint8Array, layer: string | undefined): IEntity[] {
-  return parseDxf(bytes).entities.filter((one) => layer === undefined || one.layer === layer);
+function entitiesOf(kind: string, bytes: Uint8Array, { layer, name }: DxfQuery): Entity[] {
+  const { entities } = openDxf(bytes, layer, name);
+  return entities.filter((one) => one.kind === kind && isOnLayer(one, layer));
+}
+
+/** Files that are no drawings, and entities with wrong numbers, have no measures. */
+function unlessWrong<Measure>(read: () => Measure): Measure | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (error instanceof RangeError) return undefined;
+    throw error;
+  }
 }
 
 const KIND_BITS = 7; // further bits tell where the text stands
 
-function valueOf(dimension: IDimensionEntity): number | undefined {
-  const { linearOrAngularPoint1: start, linearOrAngularPoint2: end, angle = 0 } = dimension;
-  const { anchorPoint: anchor, diameterOrRadiusPoint: far } = dimension;
-  switch (dimension.dimensionType & KIND_BITS) {
-    case 0: // along a direction
-      return Math.abs(
-        (end.x - start.x) * cosDegrees(angle) + (end.y - start.y) * sinDegrees(angle),
-      );
-    case 1:
-      return Math.hypot(end.x - start.x, end.y - start.y);
-    case 2: {
-      const first = atan2Degrees(end.y - start.y, end.x - start.x);
-      const second = atan2Degrees(anchor.y - far.y, anchor.x - far.x);
-      return Math.abs(first - second);
+function valueOf(dimension: Entity): number | undefined {
+  const [[x, y], [u, v]] = [dimension.point(13), dimension.point(14)];
+  const [[anchorX, anchorY], [farX, farY]] = [dimension.point(10), dimension.point(15)];
+  switch (dimension.integer(70) & KIND_BITS) {
+    case 0: {
+      const angle = dimension.num(50); // of the direction that counts
+      return Math.abs((u - x) * cosDegrees(angle) + (v - y) * sinDegrees(angle));
     }
+    case 1:
+      return Math.hypot(u - x, v - y);
+    case 2:
+      return Math.abs(atan2Degrees(v - y, u - x) - atan2Degrees(anchorY - farY, anchorX - farX));
     case 3:
     case 4:
-      return Math.hypot(anchor.x - far.x, anchor.y - far.y);
+      return Math.hypot(anchorX - farX, anchorY - farY);
     default:
       return undefined;
   }

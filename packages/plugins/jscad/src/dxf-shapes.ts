@@ -1,4 +1,4 @@
-import { readDxfEntities, type DrawnEntity } from '@zorlen/openscad/dxf';
+import { readDxfEntities } from '@zorlen/openscad/dxf';
 import type { Modeling, Outline, Path } from './modeling.ts';
 
 const SIDES = 96; // of a circle: one of 24 mm is 0.01 mm narrower between its sides
@@ -13,11 +13,11 @@ const solids = /^[ \t]*(?:3DFACE|MESH)[ \t]*\r?$/m;
  */
 export function dxfShapes(
   { geometries: { geom2, path2 } }: Modeling,
-  text: string,
+  file: Uint8Array,
 ): (Outline | Path)[] | undefined {
-  return entitiesOf(text)?.flatMap(({ type, color, paths }) =>
+  if (solids.test(new TextDecoder('latin1').decode(file))) return undefined;
+  return readDxfEntities(file, () => SIDES).flatMap(({ type, color, paths }) =>
     paths.flatMap((path) => {
-      if (path.length < 2) return [];
       const [[x, y], [u, v]] = [path[0]!, path.at(-1)!];
       const closed = path.length > 2 && Math.hypot(u - x, v - y) < MEETING;
       const points = closed ? path.slice(0, -1) : path;
@@ -26,15 +26,6 @@ export function dxfShapes(
       return { ...geom2.fromPoints(points), ...(color !== undefined && { color: rgba(color) }) };
     }),
   );
-}
-
-function entitiesOf(text: string): DrawnEntity[] | undefined {
-  if (solids.test(text)) return undefined;
-  try {
-    return readDxfEntities(new TextEncoder().encode(text), () => SIDES);
-  } catch {
-    return undefined; // the library's reader also takes files without sections or an end, as scripts write them
-  }
 }
 
 function rgba(color: number): [number, number, number, number] {

@@ -4,7 +4,7 @@ import { filesModule, kernelId, modelingPackage } from './identity.ts';
 const jscadKernel = defineKernel({
   id: kernelId,
   extensions: ['jscad.js', 'jscad.ts', 'jscad', 'js', 'mjs'],
-  version: `17+${modelingPackage.version}`,
+  version: `18+${modelingPackage.version}`,
   sourceIdentity: 'bundle',
   scripts: { library: '@jscad' },
   requiredFiles: { extensions: ['amf', 'dxf', 'obj', 'stl', 'svg', 'x3d'], reader: filesModule },

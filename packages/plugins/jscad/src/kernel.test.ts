@@ -234,10 +234,23 @@ test.each([
   expect(others).toEqual([]);
 });
 
-test('a DXF file may lack its end, as scripts write them', async () => {
+test.each([
+  ['its end', '0 SECTION 2 ENTITIES'],
+  ['all sections', '999 written-by-a-script'],
+])('a DXF file may lack %s, as scripts write them', async (_, start) => {
   await prepareReading();
-  const text = '0 SECTION 2 ENTITIES 0 LINE 10 0 20 0 30 0 11 5 21 5 31 0';
-  expect(readFile('a.dxf', text.replaceAll(' ', '\n'))).toMatchObject([{ isClosed: false }]);
+  const text = `${start} 0 LINE 10 0 20 0 30 0 11 5 21 5 31 0 0 POLYLINE 70 1 0 VERTEX 10 1 0 VERTEX 20 1 0 VERTEX`;
+  const shapes = readFile('a.dxf', text.replaceAll(' ', '\n'));
+  expect(shapes).toMatchObject([{ isClosed: false }, { isClosed: true }]);
+});
+
+test('lines and circles of a DXF file without a size keep their places among its shapes', async () => {
+  await prepareReading();
+  const line = '0 LINE 10 3 20 4 11 3 21 4';
+  const text = `${line} 0 CIRCLE 10 1 20 1 40 0 0 LWPOLYLINE 10 3 20 4 10 3 20 4 0 CIRCLE 10 7 20 8 40 2 0 EOF`;
+  const shapes = readFile('a.dxf', text.replaceAll(' ', '\n')) as Shape[];
+  expect(shapes).toHaveLength(4);
+  expect(shapes[3]).toMatchObject({ sides: { length: 96 } });
 });
 
 test('files may have decimal commas', async () => {

@@ -60,7 +60,7 @@ function deserialize(path: string, content: string | Uint8Array): FileShapes {
   const reader = newReader(format);
   const modeling = require('@jscad/modeling') as Modeling;
   try {
-    const drawn = format === 'dxf' ? dxfShapes(modeling, textOf(content)) : undefined;
+    const drawn = format === 'dxf' ? dxfShapes(modeling, bytesOf(content)) : undefined;
     if (drawn) return { shapes: drawn, hadHoles: false };
     const readOne = (readable: string | Uint8Array) =>
       reader.deserialize({ filename: path, output: 'geometry' }, readable);
@@ -95,6 +95,10 @@ function textOf(content: string | Uint8Array): string {
   return typeof content === 'string' ? content : new TextDecoder().decode(content);
 }
 
+function bytesOf(content: string | Uint8Array): Uint8Array {
+  return typeof content === 'string' ? new TextEncoder().encode(content) : content;
+}
+
 /**
  * The readers of SVG and AMF files keep what they have read. They give shapes of it with drawings that have none or refer
  * to them, and in place of a file that they can't read.
@@ -112,7 +116,7 @@ const TEXT_MARK = 'vertex 0 0 0';
 
 /** Each solid by itself: of a text with several, the library's reader gives each the triangles of all. */
 function solidsOf(content: string | Uint8Array): (string | Uint8Array)[] {
-  const bytes = plainStl(typeof content === 'string' ? new TextEncoder().encode(content) : content);
+  const bytes = plainStl(bytesOf(content));
   if (isPlainStl(bytes)) return [bytes];
   const text = new TextDecoder().decode(bytes);
   const solids = text.split(/endsolid/i).filter((solid) => /\bendloop\b/i.test(solid));

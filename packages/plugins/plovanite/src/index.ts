@@ -11,7 +11,7 @@ const optionsSchema = z.strictObject({
 
 export type PlovaniteOptions = z.output<typeof optionsSchema>;
 
-export const plovaniteIdentity = { id: kernelId, version: '26' } as const;
+export const plovaniteIdentity = { id: kernelId, version: '27' } as const;
 
 /** Defines the kernel of models in the OpenSCAD language over an engine, which is loaded when a model needs it. */
 export function createPlovaniteKernel(

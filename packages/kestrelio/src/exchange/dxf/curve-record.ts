@@ -22,6 +22,7 @@ type CurveShape =
 /** A curve of a drawing. Those of one polyline have its number. */
 export type _Curve = CurveShape & { readonly layer: string; readonly polyline?: number };
 export type ConicData = Extract<_Curve, { kind: 'conic' }>['data'];
+export type SplineData = Extract<_Curve, { kind: 'spline' }>['data'];
 
 export function startOf(curve: _Curve): Point {
   if (curve.kind === 'conic') return pointOfConic(curve.data, curve.data[3]);
@@ -40,6 +41,27 @@ export function pointOfConic([centre, u, v]: ConicData, t: number): Point {
     centre[1] + u[1] * cos + v[1] * sin,
     centre[2] + u[2] * cos + v[2] * sin,
   ];
+}
+
+/** The point of a B-spline at a parameter. */
+export function _deBoor([degree, knots, poles, weights]: SplineData, u: number): Point {
+  const reached = knots.findLastIndex((knot) => knot <= u);
+  const k = Math.min(Math.max(reached, degree), poles.length - 1);
+  const rows = poles.slice(k - degree, k + 1).map(([x, y, z], at) => {
+    const w = weights ? weights[k - degree + at]! : 1;
+    return [x * w, y * w, z * w, w];
+  });
+  for (let r = 1; r <= degree; r += 1) {
+    for (let j = degree; j >= r; j -= 1) {
+      const from = knots[j + k - degree]!;
+      const width = knots[j + 1 + k - r]! - from;
+      const share = width === 0 ? 0 : (u - from) / width;
+      const before = rows[j - 1]!;
+      rows[j] = rows[j]!.map((part, axis) => (1 - share) * before[axis]! + share * part);
+    }
+  }
+  const [x, y, z, w] = rows[degree] as [number, number, number, number];
+  return [x / w, y / w, z / w];
 }
 
 /** Whether it is a whole circle or ellipse. */

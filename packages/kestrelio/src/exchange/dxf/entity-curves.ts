@@ -3,7 +3,7 @@ import { _radians } from '../../values/angles.ts';
 import { type Matrix, mapDirection } from '../../values/matrices.ts';
 import { Vector, _vec } from '../../values/vector.ts';
 import type { _Curve } from './curve-record.ts';
-import { _splineCurve } from './spline-curves.ts';
+import { type CurveThrough, _splineCurve } from './spline-curves.ts';
 import { type _Entity, _number } from './structure.ts';
 
 const TURN = 2 * Math.PI;
@@ -15,7 +15,7 @@ type CurveShapeOf<Kind> = Omit<Extract<_Curve, { kind: Kind }>, 'layer'>;
 export type BareCurve = CurveShapeOf<'line'> | CurveShapeOf<'conic'> | CurveShapeOf<'spline'>;
 
 /** The curves of an entity: null where it is of another kind, and none where it is too small to see. */
-export function _curvesOf(entity: _Entity): BareCurve[] | null {
+export function _curvesOf(entity: _Entity, curveThrough: CurveThrough): BareCurve[] | null {
   switch (entity.kind) {
     case 'LINE': {
       const [start, end] = [entity.point(10), entity.point(11)];
@@ -32,7 +32,7 @@ export function _curvesOf(entity: _Entity): BareCurve[] | null {
     case 'POLYLINE':
       return oldPolyline(entity);
     case 'SPLINE':
-      return _splineCurve(entity);
+      return _splineCurve(entity, curveThrough);
     default:
       return null;
   }

@@ -1,8 +1,7 @@
 import type { Point } from '@zorlen/nurbs-kernel';
 import type { Point2 } from '../../sketches/polygons.ts';
 import type { Chain } from '../../topology/chains.ts';
-import { type _Curve, endOf, pointOfConic } from './curve-record.ts';
-import { _deBoor } from './twins.ts';
+import { type _Curve, _deBoor, endOf, pointOfConic } from './curve-record.ts';
 
 /** A closed chain, with points along it that tell where it lies. */
 export interface Loop {

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import { setWarningHandler } from '../../index.ts';
-import { type _Curve, endOf, isWhole, startOf } from './curve-record.ts';
+import { type _Curve, _deBoor, endOf, isWhole, startOf } from './curve-record.ts';
+import { _cp1252 } from './decode.ts';
 import { drawing, entities } from './fixtures/drawing.ts';
 import { _layered, _read } from './reader.ts';
 import { _clamped } from './spline-curves.ts';
-import { _cp1252, _text } from './text.ts';
-import { _deBoor, _middle } from './twins.ts';
+import { _text } from './text.ts';
+import { _middle } from './twins.ts';
 
 const read = (text: string, unit?: string) => _read(text, unit, 'fromDxf');
 const curvesOf = (...lines: string[]) => read(entities(...lines)).curves;
@@ -249,6 +250,9 @@ test('old drawings are read in their code page', () => {
   expect(inPage('ANSI_1251', '\xCF\xEB\xE0\xED')).toBe('План');
   expect(inPage('ANSI_932', '\x90\x7D')).toBe('図');
   expect(inPage('ANSI_77', 'Ma\xDFe')).toBe('Maße');
+  // New ones are UTF-8, where programs that break up long texts have cut a letter.
+  const cut = [...new TextEncoder().encode('8\nMaße\n1\nHöhe\n1\n'), 0xc3];
+  expect(_text(Uint8Array.from(cut), 'fromDxf')).toContain('Maße');
   expect(_cp1252(Uint8Array.of(0x41, 0x81))).toBeNull();
   for (const data of ['AutoCAD Binary DXF\r\n', bytes('AutoCAD Binary DXF\r\n\x1A\0')]) {
     expect(() => _text(data, 'fromDxf')).toThrow(

@@ -1,10 +1,11 @@
 import { ModelingError } from '../../kernel/errors.ts';
 import { _warn } from '../../kernel/warnings.ts';
-import { Pos } from '../../values/location.ts';
 import { type Matrix, productOf } from '../../values/matrices.ts';
 import { _repr, _reprValue } from '../../values/text.ts';
 import { type _Curve, scaled, transformed } from './curve-record.ts';
-import { _curvesOf, _ocs } from './entity-curves.ts';
+import { _curveThrough } from './curve-through.ts';
+import { _curvesOf } from './entity-curves.ts';
+import { _gridOf, _insertMatrices } from './insert-matrices.ts';
 import {
   type Block,
   type Pair,
@@ -91,7 +92,7 @@ class Collector {
       if (entity.integer(67) === 1) continue; // on a sheet of paper, beside the model
       const layer = entity.layer === '0' ? (inheritedLayer ?? '0') : entity.layer;
       this.layers.add(layer);
-      const curves = _curvesOf(entity);
+      const curves = _curvesOf(entity, _curveThrough);
       if (curves) {
         this.#count(curves.length);
         const polyline = curves.length > 1 ? { polyline: (this.#polylines += 1) } : null;
@@ -118,7 +119,7 @@ class Collector {
         `${this.#what}: blocks nested more than ${MAX_NESTING} deep (a block that inserts itself?)`,
       );
     }
-    const [columns, rows] = gridOf(insert);
+    const [columns, rows] = _gridOf(insert);
     this.#count(columns * rows); // empty blocks take time too
     for (const own of _insertMatrices(insert, block)) {
       const inner = placement ? productOf(placement, own) : own;
@@ -136,28 +137,6 @@ class Collector {
     throw new ModelingError(
       `${this.#what}: the drawing has more than ${MAX_CURVES} curves, with those of its blocks; split it into several`,
     );
-  }
-}
-
-function gridOf(insert: _Entity): [columns: number, rows: number] {
-  return [Math.max(1, insert.integer(70, 1)), Math.max(1, insert.integer(71, 1))];
-}
-
-/** Where an INSERT places its block, column by column. */
-export function* _insertMatrices(insert: _Entity, { base }: Block): Generator<Matrix> {
-  const [columns, rows] = gridOf(insert);
-  const [columnWidth, rowHeight] = [insert.num(44), insert.num(45)];
-  const angle = (insert.num(50) * Math.PI) / 180;
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-  const scales = [41, 42, 43].map((code) => insert.num(code, 1));
-  const turn = [cos, -sin, 0, 0, sin, cos, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
-  const place = productOf(productOf(_ocs(insert.extrusion), Pos(insert.point(10))._m), turn);
-  for (let column = 0; column < columns; column += 1) {
-    for (let row = 0; row < rows; row += 1) {
-      const [sx, sy, sz] = scales as [number, number, number];
-      const [x, y] = [column * columnWidth - sx * base[0], row * rowHeight - sy * base[1]];
-      yield productOf(place, [sx, 0, 0, x, 0, sy, 0, y, 0, 0, sz, -sz * base[2], 0, 0, 0, 1]);
-    }
   }
 }
 

@@ -1,14 +1,19 @@
 import type { Point } from '@zorlen/nurbs-kernel';
-import { Spline } from '../../curves/splines.ts';
-import { scope } from '../../kernel/handles.ts';
-import { ext } from '../../kernel/module.ts';
+import type { SplineData } from './curve-record.ts';
 import type { BareCurve } from './entity-curves.ts';
 import { type _Entity, _number } from './structure.ts';
 
 const [CLOSED, PERIODIC] = [1, 2];
 
+/** Makes the curve through points, with the directions at its ends where these are told. */
+export type CurveThrough = (
+  places: readonly Point[],
+  tangents: readonly (Point | null)[],
+  closed: boolean,
+) => SplineData;
+
 /** The curve over the control points of a spline, or else through the points that it was drawn through. */
-export function _splineCurve(entity: _Entity): BareCurve[] {
+export function _splineCurve(entity: _Entity, curveThrough: CurveThrough): BareCurve[] {
   const { knots, weights, poles, places, tangents } = partsOf(entity);
   const flags = entity.integer(70);
   if (poles.length > 0) {
@@ -33,12 +38,8 @@ export function _splineCurve(entity: _Entity): BareCurve[] {
     return [{ kind: 'spline', data }];
   }
   if (places.length < 2) return [];
-  return scope(() => {
-    const closed = (flags & CLOSED) !== 0 && places.length > 2;
-    const edge = Spline(places, { closed, ...(tangents.some(Boolean) && { tangents }) });
-    const { degree, knots, poles: through, weights: own } = ext.curve_data(edge._curve(), true);
-    return [{ kind: 'spline', data: [Math.trunc(degree), knots, through, own] }];
-  });
+  const closed = (flags & CLOSED) !== 0 && places.length > 2;
+  return [{ kind: 'spline', data: curveThrough(places, tangents, closed) }];
 }
 
 type Triple = [number, number, number];
@@ -67,7 +68,6 @@ function partsOf({ tags }: _Entity) {
 }
 
 type Row = readonly number[];
-type SplineData = Extract<BareCurve, { kind: 'spline' }>['data'];
 
 /** The same curve with knots that make it start at its first control point and end at its last. */
 export function _clamped(

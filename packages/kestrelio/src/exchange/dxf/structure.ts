@@ -8,11 +8,14 @@ import type { Point } from '@zorlen/nurbs-kernel';
 
 export type Pair = readonly [code: number, value: string];
 
-/** Handles, owners and markers of classes: half of a drawing, and nobody here asks for them. */
-const UNUSED_CODES: ReadonlySet<number> = new Set([5, 100, 330]);
+/** Handles, owners, markers of classes and comments: half of a drawing, and nobody here asks for them. */
+const UNUSED_CODES: ReadonlySet<number> = new Set([5, 100, 330, 999]);
 
-/** Large drawings have millions of lines, so only those that are needed become texts. */
-export function _pairs(given: string): Pair[] {
+/**
+ * Large drawings have millions of lines, so only those that are needed become texts. Where `onWrongCode` doesn't throw, the
+ * pair is left out.
+ */
+export function _pairs(given: string, onWrongCode = refuseCode): Pair[] {
   const text = /\r(?!\n)/.test(given) ? given.replaceAll(/\r\n?/g, '\n') : given;
   const pairs: Pair[] = [];
   let line = 1;
@@ -21,8 +24,9 @@ export function _pairs(given: string): Pair[] {
     if (codeEnd < 0 || codeEnd + 1 === text.length) return pairs; // no value follows
     const next = text.indexOf('\n', codeEnd + 1);
     const valueEnd = next < 0 ? text.length : next;
-    const code = codeIn(text, at, codeEnd, line);
-    if (code !== null && !UNUSED_CODES.has(code)) {
+    const code = codeIn(text, at, codeEnd);
+    if (Number.isNaN(code)) onWrongCode(text.slice(at, codeEnd).trim(), line);
+    else if (code !== null && !UNUSED_CODES.has(code)) {
       pairs.push([code, text.slice(...withoutBlanks(text, codeEnd + 1, valueEnd))]);
     }
     if (next < 0) return pairs;
@@ -34,21 +38,24 @@ const ZERO = 48;
 const BLANK = 32;
 
 /** The number on a line, or null on an empty one. */
-function codeIn(text: string, start: number, end: number, line: number): number | null {
+function codeIn(text: string, start: number, end: number): number | null {
   const [from, to] = withoutBlanks(text, start, end);
   if (from === to) return null;
   let code = 0;
   for (let at = from; at < to; at += 1) {
     const digit = text.charCodeAt(at) - ZERO;
-    if (!(digit >= 0 && digit <= 9)) return unusualCode(text.slice(from, to), line);
+    if (!(digit >= 0 && digit <= 9)) return unusualCode(text.slice(from, to));
     code = code * 10 + digit;
   }
   return code;
 }
 
-function unusualCode(given: string, line: number): number {
+function unusualCode(given: string): number {
   const word = given.trim(); // the file may begin with a mark of its encoding
-  if (/^[+-]?\d+$/.test(word)) return Number(word);
+  return /^[+-]?\d+$/.test(word) ? Number(word) : Number.NaN;
+}
+
+function refuseCode(word: string, line: number): void {
   const shown = _repr(word.slice(0, 40));
   throw new RangeError(`not a DXF file (line ${line}: ${shown} is not a group code)`);
 }

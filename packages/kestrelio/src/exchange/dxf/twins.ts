@@ -1,6 +1,6 @@
 import type { Point } from '@zorlen/nurbs-kernel';
 import { _cellHash } from '../../topology/node-grid.ts';
-import { type _Curve, endOf, pointOfConic, startOf } from './curve-record.ts';
+import { type _Curve, _deBoor, endOf, pointOfConic, startOf } from './curve-record.ts';
 
 /**
  * The curves without what was drawn twice, in whichever direction. An outline counts as a whole: parts that lie side by
@@ -87,27 +87,4 @@ export function _middle(curve: _Curve): Point {
       return _deBoor(curve.data, (knots[0]! + knots.at(-1)!) / 2);
     }
   }
-}
-
-type SplineData = Extract<_Curve, { kind: 'spline' }>['data'];
-
-/** The point of a B-spline at a parameter. */
-export function _deBoor([degree, knots, poles, weights]: SplineData, u: number): Point {
-  const reached = knots.findLastIndex((knot) => knot <= u);
-  const k = Math.min(Math.max(reached, degree), poles.length - 1);
-  const rows = poles.slice(k - degree, k + 1).map(([x, y, z], at) => {
-    const w = weights ? weights[k - degree + at]! : 1;
-    return [x * w, y * w, z * w, w];
-  });
-  for (let r = 1; r <= degree; r += 1) {
-    for (let j = degree; j >= r; j -= 1) {
-      const from = knots[j + k - degree]!;
-      const width = knots[j + 1 + k - r]! - from;
-      const share = width === 0 ? 0 : (u - from) / width;
-      const before = rows[j - 1]!;
-      rows[j] = rows[j]!.map((part, axis) => (1 - share) * before[axis]! + share * part);
-    }
-  }
-  const [x, y, z, w] = rows[degree] as [number, number, number, number];
-  return [x / w, y / w, z / w];
 }

@@ -1,5 +1,6 @@
 import { DOMParser, type Element } from '@xmldom/xmldom';
 import { normalizeColor } from '@zorlen/gltf';
+import { numberColors } from '@zorlen/kestrelio/dxf-colors';
 import { _Writer as DxfWriter } from '@zorlen/kestrelio/dxf-writer';
 import {
   createKernelError,
@@ -8,7 +9,6 @@ import {
   type TranscodeResult,
 } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
-import { numberColors } from '../writing/dxf-colors.ts';
 import { MILLIMETRES } from '../writing/dxf.ts';
 import { distinctColors } from '../writing/line-colors.ts';
 import { readPath } from './read-path.ts';

@@ -1,6 +1,6 @@
+import { numberColors } from '@zorlen/kestrelio/dxf-colors';
 import { _Writer as DxfWriter } from '@zorlen/kestrelio/dxf-writer';
 import type { ModelWriter } from './contract.ts';
-import { numberColors } from './dxf-colors.ts';
 import { outlinesOf } from './outlines.ts';
 
 export type DxfEntity = Parameters<DxfWriter['entity']>[1];
