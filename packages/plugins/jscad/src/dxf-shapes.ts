@@ -1,7 +1,6 @@
 import { readDxfEntities } from '@zorlen/openscad/dxf';
 import type { Modeling, Outline, Path } from './modeling.ts';
 
-const SIDES = 96; // of a circle: one of 24 mm is 0.01 mm narrower between its sides
 const MEETING = 1e-3; // ends that are nearer meet: programs write whole ellipses as 0 to 6.283185
 
 /** Faces and meshes, which only the library's reader knows. */
@@ -16,7 +15,7 @@ export function dxfShapes(
   file: Uint8Array,
 ): (Outline | Path)[] | undefined {
   if (solids.test(new TextDecoder('latin1').decode(file))) return undefined;
-  return readDxfEntities(file, () => SIDES).flatMap(({ type, color, paths }) =>
+  return readDxfEntities(file, sidesOf).flatMap(({ type, color, paths }) =>
     paths.flatMap((path) => {
       const [[x, y], [u, v]] = [path[0]!, path.at(-1)!];
       const closed = path.length > 2 && Math.hypot(u - x, v - y) < MEETING;
@@ -26,6 +25,14 @@ export function dxfShapes(
       return { ...geom2.fromPoints(points), ...(color !== undefined && { color: rgba(color) }) };
     }),
   );
+}
+
+/**
+ * Circles up to 36 mm are within 0.01 mm. Small ones have 48 sides nevertheless, since models enlarge drawings in inches, and
+ * drawings their blocks. A multiple of four keeps a hole as wide as it was drawn.
+ */
+function sidesOf(radius: number): number {
+  return Math.min(96, Math.max(48, 4 * Math.ceil(5.6 * Math.sqrt(radius))));
 }
 
 function rgba(color: number): [number, number, number, number] {

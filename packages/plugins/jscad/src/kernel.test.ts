@@ -218,19 +218,20 @@ test('a DXF file gives its old polylines apart, its blocks where they are placed
     closed,
     closed,
     closed,
-    { sides: { length: 96 } },
+    { sides: { length: 48 } },
     { isClosed: false },
   ]);
 });
 
 test.each([
-  ['a whole ellipse of six decimals', '0 ELLIPSE 10 0 20 0 11 9 21 0 40 0.5 41 0 42 6.283185'],
-  ['a red circle', '0 CIRCLE 62 1 10 0 20 0 40 2', [1, 0, 0, 1]],
-])('a DXF file gives %s as an outline', async (_, entity, color?: number[]) => {
+  ['a whole ellipse of six decimals', '0 ELLIPSE 10 0 20 0 11 9 21 0 40 0.5 41 0 42 6.283185', 68],
+  ['a red circle', '0 CIRCLE 62 1 10 0 20 0 40 2', 48, [1, 0, 0, 1]],
+  ['a large circle', '0 CIRCLE 10 0 20 0 40 500', 96],
+])('a DXF file gives %s as an outline', async (_, entity, length, color?: number[]) => {
   await prepareReading();
   const text = `0 SECTION 2 ENTITIES ${entity} 0 ENDSEC 0 EOF`.replaceAll(' ', '\n');
   const [outline, ...others] = readFile('a.dxf', text) as Shape[];
-  expect(outline).toMatchObject({ sides: { length: 96 }, ...(color && { color }) });
+  expect(outline).toMatchObject({ sides: { length }, ...(color && { color }) });
   expect(others).toEqual([]);
 });
 
@@ -250,7 +251,7 @@ test('lines and circles of a DXF file without a size keep their places among its
   const text = `${line} 0 CIRCLE 10 1 20 1 40 0 0 LWPOLYLINE 10 3 20 4 10 3 20 4 0 CIRCLE 10 7 20 8 40 2 0 EOF`;
   const shapes = readFile('a.dxf', text.replaceAll(' ', '\n')) as Shape[];
   expect(shapes).toHaveLength(4);
-  expect(shapes[3]).toMatchObject({ sides: { length: 96 } });
+  expect(shapes[3]).toMatchObject({ sides: { length: 48 } });
 });
 
 test('files may have decimal commas', async () => {
