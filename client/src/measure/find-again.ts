@@ -1,6 +1,6 @@
 import { isEqual } from '@zorlen/core';
 import type { Vector, ViewMeasurement, ViewPick } from '@zorlen/workbench';
-import { Line3, LineSegments, Mesh, Triangle, Vector3 } from 'three';
+import { Line3, LineSegments, Mesh, Vector3 } from 'three';
 import type { CanvasPlace } from '../geometry/clicks.ts';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { Part, ShownModel } from '../geometry/shown-model.ts';
@@ -15,7 +15,7 @@ import {
   shapesOf,
   type Numbering,
 } from './numbering.ts';
-import { faceThrough, faceWithId, type Outline } from './outlines.ts';
+import { faceThrough, faceWithId, largestTriangle, type Outline } from './outlines.ts';
 import { pointAt, toCorner, toEdge, toFace, type Pointed } from './pointing.ts';
 import { endsOf, followRound } from './rounds.ts';
 
@@ -157,7 +157,7 @@ function findFace(
   const { shape, face } = found;
   const number = faces.findIndex((one) => one.shape === shape && one.id === face.id);
   const toPart = frameOf(part).invert();
-  const inside = largestTriangle(face.points);
+  const inside = largestTriangle(face);
   return keep(toFace(shape, face), {
     ...(number >= 0 && { sign, number }),
     through: [inside.getMidpoint(new Vector3()).applyMatrix4(toPart).toArray()],
@@ -184,15 +184,6 @@ function findFaceThere(
     }
   }
   return undefined;
-}
-
-function largestTriangle(corners: readonly Vector3[]): Triangle {
-  let largest = new Triangle();
-  for (let first = 0; first < corners.length; first += 3) {
-    const triangle = new Triangle(corners[first], corners[first + 1], corners[first + 2]);
-    if (triangle.getArea() > largest.getArea()) largest = triangle;
-  }
-  return largest;
 }
 
 function keep({ pick, ...found }: Pointed, inPart: ViewPick['inPart']): Pointed {

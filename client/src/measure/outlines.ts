@@ -6,7 +6,7 @@ import { UNEVEN } from './features.ts';
 export interface Outline {
   readonly id: number;
   readonly points: readonly Vector3[];
-  /** Of a face: the normals of its surface at these points, as far as the model tells them. */
+  /** Of a face: the normals of its surface at these points, as far as the model tells them. A flat side has only one. */
   readonly normals?: readonly Vector3[];
 }
 
@@ -22,7 +22,11 @@ export function faceAt(shape: Mesh, triangle: number): Outline {
   const start = 3 * triangle;
   const group = faceGroups?.find((face) => face.start <= start && start < face.start + face.count);
   if (group) return namedFace(shape, group);
-  return { id: triangle, points: trianglesInPlane(shape, triangle) };
+  const points = trianglesInPlane(shape, triangle);
+  const clicked = normalOf(triangleAt(shape, start));
+  // Slivers beside rounded edges lean anywhere, so the largest triangle tells where the side looks to.
+  const normal = normalOf(largestTriangle({ points, normals: [clicked] }));
+  return { id: triangle, points, normals: [normal] };
 }
 
 export function faceWithId(shape: Mesh, id: number): Outline | undefined {
@@ -49,7 +53,7 @@ export function faceThrough(shape: Mesh, place: Vector3, normal: Vector3): Outli
     triangle.set(a!, b!, c!);
     const isThere =
       Math.abs(place.clone().sub(a!).dot(normal)) < UNEVEN &&
-      triangle.getNormal(new Vector3()).dot(normal) > 1 - SAME_DIRECTION &&
+      normalOf(triangle).dot(normal) > 1 - SAME_DIRECTION &&
       triangle.containsPoint(place);
     if (isThere) return faceAt(shape, first / 3);
   }
@@ -75,6 +79,27 @@ function normalsAt({ geometry, matrixWorld }: Mesh, corners: readonly number[]):
       .fromBufferAttribute(normals, index ? index.getX(corner) : corner)
       .applyNormalMatrix(turn),
   );
+}
+
+/** Of a flat side, the largest of the triangles that look to where it does: others may lie in its plane. */
+export function largestTriangle({ points, normals = [] }: Omit<Outline, 'id'>): Triangle {
+  const side = normals.length === 1 ? normals[0] : undefined;
+  let largest = new Triangle();
+  for (let first = 0; first < points.length; first += 3) {
+    const triangle = new Triangle(points[first], points[first + 1], points[first + 2]);
+    const isLarger = triangle.getArea() > largest.getArea();
+    if (isLarger && (!side || normalOf(triangle).dot(side) >= 0)) largest = triangle;
+  }
+  return largest;
+}
+
+function triangleAt(shape: Mesh, start: number): Triangle {
+  const [a, b, c] = cornersOf(shape, [start, start + 1, start + 2]);
+  return new Triangle(a, b, c);
+}
+
+function normalOf(triangle: Triangle): Vector3 {
+  return triangle.getNormal(new Vector3());
 }
 
 function trianglesInPlane(shape: Mesh, triangle: number): Vector3[] {
