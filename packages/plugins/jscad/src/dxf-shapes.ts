@@ -11,7 +11,7 @@ const solids = /^[ \t]*(?:3DFACE|MESH)[ \t]*\r?$/m;
  * and leaves out splines and parts of ellipses. Nothing for a file that needs that reader.
  */
 export function dxfShapes(
-  { geometries: { geom2, path2 } }: Modeling,
+  { geometries: { geom2, path2 }, maths }: Modeling,
   file: Uint8Array,
 ): (Outline | Path)[] | undefined {
   if (solids.test(new TextDecoder('latin1').decode(file))) return undefined;
@@ -22,7 +22,9 @@ export function dxfShapes(
       const points = closed ? path.slice(0, -1) : path;
       const isRound = closed && (type === 'CIRCLE' || type === 'ELLIPSE');
       if (!isRound) return path2.fromPoints({ closed }, points);
-      return { ...geom2.fromPoints(points), ...(color !== undefined && { color: rgba(color) }) };
+      // What is seen from behind runs clockwise, and solids of that are inside out.
+      const corners = maths.utils.area(points) < 0 ? points.toReversed() : points;
+      return { ...geom2.fromPoints(corners), ...(color !== undefined && { color: rgba(color) }) };
     }),
   );
 }

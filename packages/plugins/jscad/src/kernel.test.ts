@@ -9,7 +9,7 @@ import {
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { jscad } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
-import { loadModeling, type Shape } from './modeling.ts';
+import { loadModeling, type Outline, type Shape } from './modeling.ts';
 import type { JscadHandle } from './parts.ts';
 import { prepareReading, read as readFile } from './required-files.ts';
 
@@ -252,6 +252,16 @@ test('lines and circles of a DXF file without a size keep their places among its
   const shapes = readFile('a.dxf', text.replaceAll(' ', '\n')) as Shape[];
   expect(shapes).toHaveLength(4);
   expect(shapes[3]).toMatchObject({ sides: { length: 48 } });
+});
+
+test('a mirrored circle of a DXF file gives a solid that isn’t inside out', async () => {
+  await prepareReading();
+  const { extrusions, measurements } = await loadModeling();
+  const text = '0 CIRCLE 10 -100 20 0 40 2 230 -1 0 EOF'.replaceAll(' ', '\n');
+  const [circle] = readFile('a.dxf', text) as Outline[];
+  const solid = extrusions.extrudeLinear({ height: 1 }, circle!);
+  expect(measurements.measureVolume(solid)).toBeCloseTo(12.53, 1);
+  expect(measurements.measureCenter(solid)[0]).toBeCloseTo(100);
 });
 
 test('files may have decimal commas', async () => {
