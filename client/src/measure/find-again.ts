@@ -22,7 +22,7 @@ import { endsOf, followRound } from './rounds.ts';
 /** Finds what a click means, with all that finds it again. That takes too long wherever the pointer only rests. */
 export function pickAt(view: ModelView, place: CanvasPlace): Pointed | undefined {
   const pointed = pointAt(view, place);
-  return pointed && (findAgain(view.model!, pointed.pick, pointed.shape) ?? pointed);
+  return pointed && (findAgain(view.model!, pointed.pick, pointed) ?? pointed);
 }
 
 /**
@@ -60,16 +60,18 @@ export function findPin(
 export function findAgain(
   model: ShownModel,
   pick: ViewPick,
-  clicked?: Pointed['shape'],
+  clicked?: Pointed,
 ): Pointed | undefined {
   // In OpenSCAD, the solid of a module has the name of the group that it is in. Copies in files of slicers have one, too.
   const alike = model.parts.filter(({ id, node }) => id === pick.part && shapesOf(node).length > 0);
-  const copy = clicked
-    ? alike.findIndex(({ node }) => shapesOf(node).includes(clicked))
+  const shape = clicked?.shape;
+  const copy = shape
+    ? alike.findIndex(({ node }) => shapesOf(node).includes(shape))
     : (pick.inPart?.copy ?? 0);
   const part = alike[copy];
   const find = { corner: findCorner, edge: findEdge, face: findFace }[pick.kind];
-  const found = part && find(model, part, pick, clicked ? [clicked] : shapesOf(part.node));
+  const found =
+    part && find(model, part, pick, shape ? [shape] : shapesOf(part.node), clicked?.outline[0]);
   return found && copy > 0 ? keep(found, { ...found.pick.inPart!, copy }) : found;
 }
 
@@ -146,6 +148,7 @@ function findFace(
   part: Part,
   pick: ViewPick,
   shapes: Shapes,
+  clicked?: Vector3,
 ): Pointed | undefined {
   const faces = numberedFacesOf(part);
   const sign = faces.length > 0 ? numberingOf(part, model).sign : undefined;
@@ -156,11 +159,16 @@ function findFace(
   if (!found) return undefined;
   const { shape, face } = found;
   const number = faces.findIndex((one) => one.shape === shape && one.id === face.id);
-  const toPart = frameOf(part).invert();
+  const frame = frameOf(part);
+  const toPart = frame.clone().invert();
   const inside = largestTriangle(face);
-  return keep(toFace(shape, face), {
+  const middle = inside.getMidpoint(new Vector3()).applyMatrix4(toPart);
+  const { inPart } = pick;
+  const known = clicked?.clone().applyMatrix4(toPart) ?? (inPart && vectorOf(inPart.through[0]!));
+  const place = face.isOfScan && known ? known : middle;
+  return keep(toFace(shape, face, place.clone().applyMatrix4(frame)), {
     ...(number >= 0 && { sign, number }),
-    through: [inside.getMidpoint(new Vector3()).applyMatrix4(toPart).toArray()],
+    through: [place.toArray()],
     normal: inside.getNormal(new Vector3()).transformDirection(toPart).toArray(),
   });
 }

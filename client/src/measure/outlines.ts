@@ -8,6 +8,8 @@ export interface Outline {
   readonly points: readonly Vector3[];
   /** Of a face: the normals of its surface at these points, as far as the model tells them. A flat side has only one. */
   readonly normals?: readonly Vector3[];
+  /** Of a face: whether it is one of the many small ones of a scan, which people don't see as a side. */
+  readonly isOfScan?: boolean;
 }
 
 const MOST_SEARCHED = 200_000; // triangles: among more, a plane would be looked for too long
@@ -26,7 +28,8 @@ export function faceAt(shape: Mesh, triangle: number): Outline {
   const clicked = normalOf(triangleAt(shape, start));
   // Slivers beside rounded edges lean anywhere, so the largest triangle tells where the side looks to.
   const normal = normalOf(largestTriangle({ points, normals: [clicked] }));
-  return { id: triangle, points, normals: [normal] };
+  const isOfScan = points.length === 3 && bendsAround(shape, start);
+  return { id: triangle, points, normals: [normal], isOfScan };
 }
 
 export function faceWithId(shape: Mesh, id: number): Outline | undefined {
@@ -91,6 +94,46 @@ export function largestTriangle({ points, normals = [] }: Omit<Outline, 'id'>): 
     if (isLarger && (!side || normalOf(triangle).dot(side) >= 0)) largest = triangle;
   }
   return largest;
+}
+
+const FEWEST_OF_SCAN = 1000; // triangles
+const BENT = Math.sin(Math.PI / 6); // more is an edge
+const FLAT = 1e-3; // the sine of 0.06 degrees
+const MOSTLY = 2.5; // times as much as lies flat: strips of rods and rounded corners have less around them
+
+/**
+ * Whether the surface goes on around a triangle, but bends there to all sides, as on scans and balls. Who clicks there means
+ * the place. On strips of rods and rounded corners people mean a side, and measure to its plane.
+ */
+function bendsAround(shape: Mesh, start: number): boolean {
+  if (cornerCountOf(shape.geometry) < 3 * FEWEST_OF_SCAN) return false;
+  const normal = normalOf(triangleAt(shape, start));
+  let [bent, flat] = [0, 0];
+  for (const first of trianglesTouching(shape.geometry, start)) {
+    const triangle = triangleAt(shape, first);
+    const other = normalOf(triangle);
+    const sine = other.clone().cross(normal).length();
+    if (other.dot(normal) <= 0 || sine >= BENT) continue;
+    if (sine < FLAT) flat += triangle.getArea();
+    else bent += triangle.getArea();
+  }
+  return bent > MOSTLY * flat;
+}
+
+/** Where the triangles begin that share a corner with this one, and it itself. */
+function trianglesTouching({ index, attributes }: BufferGeometry, start: number): Set<number> {
+  const positions = attributes['position']!;
+  const vertexAt = (corner: number) => (index ? index.getX(corner) : corner);
+  const placeOf = (vertex: number) => new Vector3().fromBufferAttribute(positions, vertex);
+  const own = [start, start + 1, start + 2].map((corner) => placeOf(vertexAt(corner)));
+  const touching = new Set<number>();
+  for (let corner = 0; corner < (index ?? positions).count; corner += 1) {
+    const vertex = vertexAt(corner);
+    const x = positions.getX(vertex);
+    const isShared = own.some((place) => place.x === x && place.equals(placeOf(vertex)));
+    if (isShared) touching.add(corner - (corner % 3));
+  }
+  return touching;
 }
 
 function triangleAt(shape: Mesh, start: number): Triangle {

@@ -48,7 +48,7 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
   if (cutFace?.distance === nearest) return cutFaceAt(cutFace);
   if (!surface) return undefined;
   const shape = surface.object as Mesh;
-  return toFace(shape, faceAt(shape, surface.faceIndex!));
+  return toFace(shape, faceAt(shape, surface.faceIndex!), surface.point);
 }
 
 /**
@@ -101,9 +101,15 @@ export function toCorner(shape: LineSegments, at: Vector3): Pointed {
   return { pick, feature: { kind: 'corner', at }, outline: [at], shape };
 }
 
-export function toFace(shape: Mesh, { id, points, normals }: Outline): Pointed {
+/** The place is where the face was clicked. */
+export function toFace(
+  shape: Mesh,
+  { id, points, normals, isOfScan }: Outline,
+  place: Vector3,
+): Pointed {
   const at = points[0]!;
   const pick: ViewPick = { part: partOf(shape), kind: 'face', index: id, at: at.toArray() };
+  if (isOfScan) return { pick, feature: { kind: 'corner', at: place }, outline: [place], shape };
   return { pick, feature: describeFace(points, at, normals), outline: points, shape };
 }
 

@@ -38,7 +38,7 @@ export function mark(view: ModelView, places: readonly Pointed[]): () => void {
 function createMark({ pick, outline }: Pointed): Object3D {
   // Corners and edges are seen through the model, so that nobody has to look for them.
   const seenThrough = { color: accent, transparent: true, depthTest: false } as const;
-  if (pick.kind === 'corner') {
+  if (outline.length === 1) {
     return new Points(
       geometryOf(outline),
       new PointsMaterial({ ...seenThrough, size: 9, sizeAttenuation: false }),

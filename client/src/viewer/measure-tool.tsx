@@ -67,9 +67,18 @@ export function MeasureTool({ state, solids }: ToolProps) {
   const isOfPlanes = areOnTwoParts && [one, other].every(({ feature }) => feature.kind === 'plane');
   // Of planes, which have no end, only the shortest way between them means something.
   const hasPlane = picked.some(({ feature }) => feature.kind === 'plane');
+  // Scans have no sides that would have a distance.
+  const isFromPlace = picked.some(
+    ({ pick: { kind }, feature }) => kind === 'face' && feature.kind === 'corner',
+  );
+  const distanceTitle = isOfPlanes
+    ? 'Between their planes'
+    : isFromPlace
+      ? 'From where you clicked'
+      : titles.distance;
   const rows = findings.flatMap((finding) => {
     const isDistance = finding.kind === 'distance';
-    const title = isOfPlanes && isDistance ? 'Between their planes' : titles[finding.kind];
+    const title = isDistance ? distanceTitle : titles[finding.kind];
     const steps = isDistance && !hasPlane ? alongAxes(finding) : [];
     return [
       [title, showFinding(finding, unit)],

@@ -1,0 +1,72 @@
+import { createRandom } from '@zorlen/core/testing';
+import { writeStlCorners } from '@zorlen/gltf';
+import { CylinderGeometry, IcosahedronGeometry, Vector3 } from 'three';
+import { expect, test } from 'vitest';
+import { findPin, renewPins } from './find-again.ts';
+import { measure } from './findings.ts';
+import { Clicker } from './fixtures/clicks.ts';
+import { randomFrom } from './fixtures/plates.ts';
+import { showModel } from './fixtures/show-model.ts';
+import type { Pointed } from './pointing.ts';
+
+const SLACK = 0.1; // millimetres: so far are the triangles from the surface that they stand for
+
+/** A place on a lump, in millimetres, or as far outside it. */
+function onLump(direction: Vector3, outside = 0): Vector3 {
+  const { x, y, z } = direction;
+  const reach = 20 + 2 * Math.sin(4 * x + 1) * Math.cos(3 * y) + z;
+  return direction.clone().multiplyScalar(reach + outside);
+}
+
+/** Three corners for each triangle of a surface around the lump. */
+function surfaceAround(outside: number): Vector3[] {
+  const { position } = new IcosahedronGeometry(1, 24).attributes;
+  return Array.from({ length: position!.count }, (_, index) =>
+    onLump(new Vector3().fromBufferAttribute(position!, index), outside),
+  );
+}
+
+function showMesh(corners: readonly Vector3[]) {
+  return showModel('mesh.stl', writeStlCorners(corners.flatMap((corner) => corner.toArray())));
+}
+
+/** In millimetres. */
+function distanceBetween([one, other]: readonly (Pointed | undefined)[]): number {
+  const [finding] = measure(one!.feature, other!.feature);
+  return finding?.kind === 'distance' ? 1000 * finding.value : NaN;
+}
+
+test('two clicks on a scan tell what lies between them, and so does their pin', async () => {
+  const model = await showMesh(surfaceAround(0));
+  const again = await showMesh(surfaceAround(0));
+  const clicker = new Clicker(model);
+  const random = randomFrom(createRandom(1));
+  for (let count = 0; count < 40; count += 1) {
+    const directions = [0, 1].map(() =>
+      new Vector3(random(-1, 1), random(-1, 1), random(0.1, 1)).normalize(),
+    );
+    const clicks = directions.map((direction) =>
+      clicker.clickOn(onLump(direction).divideScalar(1000), direction, 0.05),
+    );
+    const [one, other] = directions.map((direction) => onLump(direction));
+    const told = distanceBetween(clicks);
+    expect(Math.abs(told - one!.distanceTo(other!))).toBeLessThan(SLACK);
+    const pins = renewPins(again, [{ picks: clicks.map((click) => click!.pick) }]);
+    expect(renewPins(again, pins)).toEqual(pins);
+    expect(distanceBetween(findPin(again, pins[0]!))).toBeCloseTo(told, 6);
+  }
+});
+
+test('a strip of a rod stays a side, from which its opposite one has a distance', async () => {
+  const { attributes, index } = new CylinderGeometry(10, 10, 10, 300).rotateX(Math.PI / 2);
+  const corners = Array.from(index!.array, (vertex) => {
+    const corner = new Vector3().fromBufferAttribute(attributes['position']!, vertex);
+    // In files, the two triangles of a strip hardly lie in one plane.
+    return corner.applyAxisAngle(new Vector3(0, 0, 1), corner.z > 0 ? 8e-4 : 0);
+  });
+  const clicker = new Clicker(await showMesh(corners));
+  const clicks = [-1, 1].map((side) =>
+    clicker.clickOn(new Vector3(side * 0.01, 0, side * 0.003), new Vector3(side, 0, 0), 0.05),
+  );
+  expect(distanceBetween(clicks)).toBeCloseTo(20, 2);
+});
