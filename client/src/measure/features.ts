@@ -5,7 +5,13 @@ export type Feature =
   | { readonly kind: 'corner'; readonly at: Vector3 }
   | { readonly kind: 'straight'; readonly from: Vector3; readonly to: Vector3 }
   | ({ readonly kind: 'arc' } & Circle)
-  | { readonly kind: 'curve'; readonly length: number; readonly at: Vector3 }
+  | {
+      readonly kind: 'curve';
+      readonly length: number;
+      readonly at: Vector3;
+      /** Where it was clicked. */
+      readonly place?: Vector3;
+    }
   | { readonly kind: 'plane'; readonly at: Vector3; readonly normal: Vector3 }
   | {
       readonly kind: 'cylinder';

@@ -108,8 +108,10 @@ function formOf(feature: Feature): Form | undefined {
       return { kind: 'plane', at: feature.at, direction: feature.normal };
     case 'corner':
       return { kind: 'point', at: feature.at };
+    case 'curve':
+      return feature.place && { kind: 'point', at: feature.place };
     default:
-      return undefined; // any point of a curve would be as good as another
+      return undefined; // any point of a surface would be as good as another
   }
 }
 

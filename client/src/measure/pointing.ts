@@ -41,7 +41,7 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
       const { x, y } = view.placeOf(end);
       return Math.hypot(x - place.offsetX, y - place.offsetY) <= CORNER_PIXELS;
     });
-    if (!corner) return toEdge(shape, edge, points);
+    if (!corner) return measuredFrom(line.point, toEdge(shape, edge, points));
     const rim = rimAt(shape, corner);
     return rim ? toEdge(shape, rim, followRound(shape, rim)) : toCorner(shape, corner);
   }
@@ -49,6 +49,15 @@ export function pointAt(view: ModelView, place: CanvasPlace): Pointed | undefine
   if (!surface) return undefined;
   const shape = surface.object as Mesh;
   return toFace(shape, faceAt(shape, surface.faceIndex!), surface.point);
+}
+
+/**
+ * Curves have no one place to measure from, except where they were clicked. Only those in a cut keep it: pins couldn't find
+ * it again on one of the model (`findAgain`).
+ */
+function measuredFrom(place: Vector3, pointed: Pointed): Pointed {
+  const { feature } = pointed;
+  return feature.kind === 'curve' ? { ...pointed, feature: { ...feature, place } } : pointed;
 }
 
 /**
@@ -75,10 +84,13 @@ function lineAt(
   return nearest < closest.distance * (1 - ON_FACE) ? front : closest;
 }
 
-/** What a cut has opened belongs to no part, and isn't found again in another build. */
-function cutFaceAt({ plane, point }: CutFaceHit): Pointed {
+/**
+ * What a cut has opened belongs to no part, and isn't found again in another build. All of it lies in one plane, so distances
+ * are told from the place that was clicked.
+ */
+function cutFaceAt({ point }: CutFaceHit): Pointed {
   const pick: ViewPick = { part: '', kind: 'face', index: 0, at: point.toArray() };
-  return { pick, feature: { kind: 'plane', at: point, normal: plane.normal.clone() }, outline: [] };
+  return { pick, feature: { kind: 'corner', at: point }, outline: [point] };
 }
 
 export function toEdge(

@@ -57,6 +57,30 @@ test('two clicks on a scan tell what lies between them, and so does their pin', 
   }
 });
 
+test('in a cut through a scan in its tray, clicks tell the gap, the wall and what lies between hatched faces', async () => {
+  const tray = [...surfaceAround(1.5).toReversed(), ...surfaceAround(3.5)];
+  const model = await showMesh([...surfaceAround(0), ...tray]);
+  const clicker = new Clicker(model, { axis: 'x', offset: 0 });
+  for (let degrees = 0; degrees < 360; degrees += 15) {
+    const angle = (degrees * Math.PI) / 180;
+    const direction = new Vector3(0, Math.cos(angle), Math.sin(angle));
+    const clickOn = (outside: number) =>
+      clicker.clickOn(
+        onLump(direction, outside).divideScalar(1000),
+        new Vector3(-1, 0.1, 0.2),
+        0.05,
+      );
+    for (const [from, to] of [
+      [0, 1.5],
+      [1.5, 3.5],
+      [-5, 2.5],
+    ] as const) {
+      const told = distanceBetween([clickOn(from), clickOn(to)]);
+      expect(Math.abs(told - (to - from)), `${from} to ${to} at ${degrees}°`).toBeLessThan(SLACK);
+    }
+  }
+});
+
 test('a strip of a rod stays a side, from which its opposite one has a distance', async () => {
   const { attributes, index } = new CylinderGeometry(10, 10, 10, 300).rotateX(Math.PI / 2);
   const corners = Array.from(index!.array, (vertex) => {
@@ -69,4 +93,19 @@ test('a strip of a rod stays a side, from which its opposite one has a distance'
     clicker.clickOn(new Vector3(side * 0.01, 0, side * 0.003), new Vector3(side, 0, 0), 0.05),
   );
   expect(distanceBetween(clicks)).toBeCloseTo(20, 2);
+});
+
+test('a curve has a place to measure from in a cut, but not on the model, where its pin would be gone', async () => {
+  const model = await showModel('oval.scad', 'scale([1, 2, 1]) cylinder(r = 20, h = 5, $fn = 96);');
+  const clickBothSides = (clicker: Clicker, height: number, from: number) =>
+    [-20, 20].map((x) =>
+      clicker.clickOn(new Vector3(x, 0, height).divideScalar(1000), new Vector3(x, 1, from), 0.05),
+    );
+  const onModel = clickBothSides(new Clicker(model), 5, 200);
+  const inCut = clickBothSides(new Clicker(model, { axis: 'z', offset: 2 }), 2, -200);
+  for (const [curve] of [onModel, inCut]) {
+    expect(measure(curve!.feature)).toMatchObject([{ kind: 'length', isAbout: true }]);
+  }
+  expect(distanceBetween(onModel)).toBeNaN();
+  expect(distanceBetween(inCut)).toBeCloseTo(40, 1);
 });

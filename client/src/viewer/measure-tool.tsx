@@ -67,9 +67,10 @@ export function MeasureTool({ state, solids }: ToolProps) {
   const isOfPlanes = areOnTwoParts && [one, other].every(({ feature }) => feature.kind === 'plane');
   // Of planes, which have no end, only the shortest way between them means something.
   const hasPlane = picked.some(({ feature }) => feature.kind === 'plane');
-  // Scans have no sides that would have a distance.
+  // Scans, and what a cut has opened, have no sides and edges that would have a distance.
   const isFromPlace = picked.some(
-    ({ pick: { kind }, feature }) => kind === 'face' && feature.kind === 'corner',
+    ({ pick: { kind }, feature }) =>
+      feature.kind === 'curve' || (feature.kind === 'corner' && kind === 'face'),
   );
   const distanceTitle = isOfPlanes
     ? 'Between their planes'
