@@ -12,7 +12,8 @@ import type { RemovedCheckouts } from './removed-checkouts.ts';
 /** What is known of a revision that was written here, until a branch moves to it. */
 export interface MintedOperation {
   readonly kind: CutTrigger;
-  readonly undoes?: string | undefined;
+  /** The revisions that it took back. */
+  readonly undone?: readonly string[] | undefined;
   readonly actor: RevisionActor;
 }
 
@@ -41,18 +42,21 @@ export function createOperations(
     if (to !== undefined) minted.delete(to);
     try {
       const actor = operation?.actor ?? (await identity.resolve({ trigger: 'save' }));
-      await log.append(actor, {
+      const entry: OpsEntry = {
         v: 1,
         ref,
         ...(from !== undefined && { from }),
         ...(to !== undefined && { to }),
         kind: operation?.kind ?? 'move',
-        ...(operation?.undoes !== undefined && { undoes: operation.undoes }),
         ...rewrite,
         actor: actor.id,
         computer,
         at: Date.now(),
-      });
+      };
+      const { undone = [] } = operation ?? {};
+      // A line names one revision, as earlier versions on other computers read it.
+      const lines = undone.length > 0 ? undone.map((undoes) => ({ ...entry, undoes })) : [entry];
+      for (const line of lines) await log.append(actor, line);
       if (from === undefined || to === undefined) {
         await removed.note(branchOfRef(ref)!, to === undefined);
       }

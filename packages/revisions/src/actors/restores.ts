@@ -45,7 +45,7 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
   const plans = createHandles<RestorePlan>('plan');
 
   const mint = async (
-    { checkoutId, revisionId: restoredFrom, undoes, paths }: RestorePlan,
+    { checkoutId, revisionId: restoredFrom, undoes, undo, paths }: RestorePlan,
     { branch = '', baseRevisionId: head }: CheckoutPlace,
     tree: ImmutableRevisionTree,
   ): Promise<MovedCheckout> => {
@@ -57,7 +57,8 @@ export function createRestoreEffects(options: RestoreEffectsOptions): RestoreEff
       provenance,
       summary: await summaryOf(cut, (id) => rowOnLine(port, id, branch)),
     });
-    operations.noteMinted(commitId, { kind: 'restore', undoes, actor: provenance.actor });
+    const undone = undo?.undone ?? (undoes === undefined ? [] : [undoes]);
+    operations.noteMinted(commitId, { kind: 'restore', undone, actor: provenance.actor });
     return { checkoutId, revisionId: commitId, treeId, branch };
   };
 

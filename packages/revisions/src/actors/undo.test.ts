@@ -1,6 +1,10 @@
+import { eventually } from '@zorlen/core/testing';
+import { NodeFsProvider } from '@zorlen/filesystem';
+import type { FileSystemProvider } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import type { TurnCut } from '../contract/provenance.ts';
 import { openProject, revisionOf, textsOf, treeOf } from '../fixtures/revisions.ts';
+import { openWorkedProject } from '../fixtures/worked-project.ts';
 import type { OpsEntry } from '../records/operation-log.ts';
 import { planUndo, undoable } from './undo.ts';
 
@@ -94,4 +98,39 @@ test('an undo takes back what was saved just before others’ changes came, but 
   expect(textsOf(treeOf({}).with(changes))).toEqual({ lid: '1' });
   const asked = plan(saved, entry(head, { from: own, kind: 'merge' }));
   await expect(asked).rejects.toMatchObject({ code: 'UNDO_PAST_MERGE' });
+});
+
+test('after a wish in which the agent had to ask, undo goes on through the person’s own changes', async () => {
+  const project = await openWorkedProject(undefined, {
+    'box.scad': 'width = 30;',
+    '.qiv/chats/1/events.jsonl': '',
+  });
+  const { revisions, write, read, save, git } = project;
+  for (const width of [31, 32, 33]) {
+    write('box.scad', `width = ${width};`);
+    await save();
+  }
+  const port = revisions.turns.placement<FileSystemProvider>({
+    open: ({ root, view }) => view.over(new NodeFsProvider(root)),
+    leave: () => undefined,
+  });
+  for (const [index, width] of [40, 45, 50].entries()) {
+    const key = { chatId: '1', turnId: 'wider', runId: 'wider', attempt: index + 1 };
+    const answer = await port.admit({ requestId: 'a', key, request: 'Make it wider' });
+    if (answer.status === 'refused') throw new Error(answer.message);
+    await answer.placement.tools.writeFile('box.scad', Buffer.from(`width = ${width};`));
+    await port.complete({ requestId: 'b', key, cut: true });
+    await port.acknowledge({ requestId: 'c', key });
+  }
+  const undo = async () => {
+    expect(await project.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
+    return read('box.scad');
+  };
+  const before = git('rev-parse', 'HEAD');
+  await eventually(undo); // refused until the window knows that the agent is done
+  expect(read('box.scad')).toBe('width = 33;');
+  await project.do({ type: 'undoMerge', revisionId: git('rev-parse', 'HEAD'), before });
+  expect(read('box.scad')).toBe('width = 50;');
+  for (const width of [33, 32, 31, 30]) expect(await undo()).toBe(`width = ${width};`);
+  expect(await project.do({ type: 'undo' })).toMatchObject({ code: 'NOTHING_TO_UNDO' });
 });

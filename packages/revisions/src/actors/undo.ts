@@ -26,6 +26,8 @@ class UndoRefusal extends CodedError {
 export interface UndoPlan {
   /** The revision that is taken back. */
   readonly revisionId: string;
+  /** All that are taken back with it, the latest first. */
+  readonly undone: readonly string[];
   /** Absent where it came to the branch by a merge. */
   readonly row?: RevisionRow | undefined;
   /** The head that the changes were made for. */
@@ -55,7 +57,7 @@ export async function planUndo(
     // The branch may have been moved elsewhere since.
     const distance = await port.divergence({ head, base: to }).catch(() => undefined);
     if (distance?.behind !== 0) continue;
-    const before = await beforeTurn(port, to, from);
+    const { undone, before } = await wishOf(port, to, from);
     // The state before the change, as if somebody had gone on from the change to there.
     const merge = await mergeRevisions(
       port,
@@ -70,29 +72,30 @@ export async function planUndo(
       throw new UndoRefusal('UNDO_PAST_MERGE', message);
     }
     const row = await rowOnLine(port, to, branch);
-    const undone = new Map(changesOf(merge, row?.revisionNumber));
-    for (const path of inOwnRepositories(root, undone.keys())) undone.delete(path);
-    if (undone.size === 0) continue; // somebody has taken it back by hand, or has to do that in a library
-    return { revisionId: to, row, head, changes: undone };
+    const changes = new Map(changesOf(merge, row?.revisionNumber));
+    for (const path of inOwnRepositories(root, changes.keys())) changes.delete(path);
+    if (changes.size === 0) continue; // somebody has taken it back by hand, or has to do that in a library
+    return { revisionId: to, undone, row, head, changes };
   }
   throw new UndoRefusal('NOTHING_TO_UNDO', 'Nothing you did on this branch is left to undo.');
 }
 
 /** An agent that had to ask something has several revisions for one wish, and whoever takes it back means them all. */
-async function beforeTurn(
+async function wishOf(
   port: Pick<RevisionPort, 'readRevision'>,
   to: string,
   from: string | undefined,
-): Promise<string | undefined> {
+): Promise<{ readonly undone: readonly string[]; readonly before: string | undefined }> {
+  const undone = [to];
   const turnId = turnOf(await port.readRevision(to));
-  if (turnId === undefined) return from;
   let before = from;
-  while (before !== undefined) {
+  while (turnId !== undefined && before !== undefined) {
     const revision = await port.readRevision(before);
     if (turnOf(revision) !== turnId) break;
+    undone.push(before);
     before = revision?.parents[0];
   }
-  return before;
+  return { undone, before };
 }
 
 /** The turn whose work the revision has. What the person had changed before the turn is their own. */
