@@ -88,8 +88,9 @@ async function wishOf(
 ): Promise<{ readonly undone: readonly string[]; readonly before: string | undefined }> {
   const undone = [to];
   const turnId = turnOf(await port.readRevision(to));
+  if (turnId === undefined) return { undone, before: from };
   let before = from;
-  while (turnId !== undefined && before !== undefined) {
+  while (before !== undefined) {
     const revision = await port.readRevision(before);
     if (turnOf(revision) !== turnId) break;
     undone.push(before);
