@@ -19,23 +19,24 @@ export interface DxfDrawing {
 
 /** `names` are those of the model that are looked for in the drawing. */
 export function openDxf(bytes: Uint8Array, ...names: (string | undefined)[]): DxfDrawing {
-  const { blocksIn, decodeDrawing, entitiesIn, pairsIn, sectionsIn } = dxfParts;
+  const { blocksIn, decodeDrawing, entitiesIn, pairsIn } = dxfParts;
   // A model that was saved in the same old code page has lost the same letters.
   const isLost = names.some((name) => name?.includes('\uFFFD'));
   const text = isLost ? new TextDecoder().decode(bytes) : decodeDrawing(bytes);
-  const sections = sectionsIn(pairsIn(text.slice(0, endOf(text)), () => {}));
-  if (sections.size === 0) throw new RangeError('it is no DXF drawing.');
-  const entitiesOf = (section: string) => entitiesIn(sections.get(section) ?? []);
-  return {
-    entities: entitiesOf('ENTITIES'),
-    blocks: blocksIn(entitiesOf('BLOCKS')),
-    tables: entitiesOf('TABLES'),
-  };
-}
-
-/** Some programs leave remains of older drawings behind the end. */
-function endOf(text: string): number | undefined {
-  return /^[ \t]*0[ \t]*(?:\r\n?|\n)[ \t]*EOF[ \t]*$/m.exec(text)?.index;
+  const all = entitiesIn(pairsIn(text, () => {}));
+  if (all.length === 0) throw new RangeError('it is no DXF drawing.');
+  // Scripts write nothing but entities, or a section of them for each layer.
+  const sections = new Map<string | undefined, Entity[]>();
+  let section: string | undefined = 'ENTITIES';
+  for (const one of all) {
+    if (one.kind === 'EOF') break; // remains of older drawings may follow
+    if (one.kind === 'SECTION') section = one.get(2);
+    else if (one.kind !== 'ENDSEC') sections.getOrInsertComputed(section, () => []).push(one);
+  }
+  const [entities = [], blocks = [], tables = []] = ['ENTITIES', 'BLOCKS', 'TABLES'].map((name) =>
+    sections.get(name),
+  );
+  return { entities, blocks: blocksIn(blocks), tables };
 }
 
 /** Whether a name in a drawing is the one that a model asks for, which may write it as the file does ("\U+00E4"). */

@@ -53,6 +53,12 @@ test.for<[what: string, file: string]>([
     entities('LINE 8=a 10=1 11=11 20=2 21=2', ...wallOn('a').slice(1)),
   ],
   ['neither sections nor an end', entities(...wallOn('a'))],
+  [
+    'a section for each line',
+    wallOn('a')
+      .map((line) => drawing({ ENTITIES: entities(line) }).replace('0\nEOF\n', ''))
+      .join(''),
+  ],
   ['a comment before all that', `999\nby hand\n${entities(...wallOn('a'))}`],
   [
     'an arc and a spline that make no sense',

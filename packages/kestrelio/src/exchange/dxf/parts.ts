@@ -8,7 +8,6 @@ export {
   _blocks as blocksIn,
   _entities as entitiesIn,
   _pairs as pairsIn,
-  _sections as sectionsIn,
   _unescapedName as unescapedName,
   type Block,
 } from './structure.ts';

@@ -8,8 +8,8 @@ import type { Point } from '@zorlen/nurbs-kernel';
 
 export type Pair = readonly [code: number, value: string];
 
-/** Handles, owners, markers of classes and comments: half of a drawing, and nobody here asks for them. */
-const UNUSED_CODES: ReadonlySet<number> = new Set([5, 100, 330, 999]);
+/** Handles, owners and markers of classes: half of a drawing, and nobody here asks for them. */
+const UNUSED_CODES: ReadonlySet<number> = new Set([5, 100, 330]);
 
 /**
  * Large drawings have millions of lines, so only those that are needed become texts. Where `onWrongCode` doesn't throw, the
