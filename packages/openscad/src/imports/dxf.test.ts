@@ -65,6 +65,13 @@ test.for<[what: string, file: string]>([
     entities('ARC 8=a 10=x', 'SPLINE 8=a 71=3 40=0 10=0 10=9', ...wallOn('a')),
   ],
   [
+    'a block at no place',
+    drawing({
+      BLOCKS: entities('BLOCK 2=B 10=x', 'CIRCLE 40=9', 'ENDBLK'),
+      ENTITIES: entities('INSERT 8=a 2=B', ...wallOn('a')),
+    }),
+  ],
+  [
     'another drawing behind its end',
     drawing({ ENTITIES: entities(...wallOn('a')) }) +
       drawing({ ENTITIES: entities('CIRCLE 8=a 40=9') }),

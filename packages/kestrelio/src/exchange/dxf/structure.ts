@@ -169,7 +169,12 @@ export function _blocks(entities: readonly _Entity[]): Map<string, Block> {
     if (kind !== 'ENDBLK' || start === null) continue;
     const block = entities[start]!;
     const body = entities.slice(start + 1, at);
-    blocks.set((block.get(2) ?? '').toUpperCase(), { base: block.point(10), body });
+    blocks.set((block.get(2) ?? '').toUpperCase(), {
+      body,
+      get base() {
+        return block.point(10); // a wrong number there matters only where the block is placed
+      },
+    });
     start = null;
   }
   return blocks;
