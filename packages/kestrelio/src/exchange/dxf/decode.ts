@@ -3,13 +3,15 @@ export function _decode(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    // Newer ones are UTF-8, in which programs that break up long texts have cut single letters.
-    const text = new TextDecoder().decode(bytes);
-    const [lost, kept] = [/\uFFFD/g, /[^\0-\x7F\uFFFD]/g].map(
-      (some) => text.match(some)?.length ?? 0,
-    );
-    if (kept! > lost!) return text;
     const plain = new TextDecoder('latin1').decode(bytes);
+    // From 2007 on they are UTF-8, in which programs that break up long texts have cut single letters.
+    if (!/\$ACADVER\s+1\s+AC10[01]/.test(plain)) {
+      const text = new TextDecoder().decode(bytes);
+      const [lost, kept] = [/\uFFFD/g, /[^\0-\x7F\uFFFD]/g].map(
+        (some) => text.match(some)?.length ?? 0,
+      );
+      if (kept! > lost!) return text;
+    }
     const [, page = '1252'] = /\$DWGCODEPAGE\s+3\s+ANSI_(\d+)/i.exec(plain) ?? [];
     return page === '1252' ? (_cp1252(bytes) ?? plain) : (decodePage(bytes, page) ?? plain);
   }

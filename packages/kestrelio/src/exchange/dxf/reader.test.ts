@@ -253,6 +253,10 @@ test('old drawings are read in their code page', () => {
   // New ones are UTF-8, where programs that break up long texts have cut a letter.
   const cut = [...new TextEncoder().encode('8\nMaße\n1\nHöhe\n1\n'), 0xc3];
   expect(_text(Uint8Array.from(cut), 'fromDxf')).toContain('Maße');
+  // Some letters of old code pages look like UTF-8, and may be most of a drawing.
+  const walls = '8\n\xC7\xBD\n'.repeat(9);
+  const old = `9\n$ACADVER\n1\nAC1015\n9\n$DWGCODEPAGE\n3\nANSI_936\n${walls}8\n\xC3\xC5\n`;
+  expect(_text(bytes(old), 'fromDxf')).toContain('墙\n8\n门');
   expect(_cp1252(Uint8Array.of(0x41, 0x81))).toBeNull();
   for (const data of ['AutoCAD Binary DXF\r\n', bytes('AutoCAD Binary DXF\r\n\x1A\0')]) {
     expect(() => _text(data, 'fromDxf')).toThrow(
