@@ -55,3 +55,13 @@ export const BLOCKS_LAYER = '0';
 export function blockOf(insert: Entity, blocks: DxfDrawing['blocks']): Block | undefined {
   return blocks.get((insert.get(2) ?? '').toUpperCase());
 }
+
+/** What is read of an entity, or nothing: a wrong number spoils nothing else of the drawing. */
+export function unlessWrong<Read>(read: () => Read): Read | undefined {
+  try {
+    return read();
+  } catch (error) {
+    if (error instanceof RangeError) return undefined;
+    throw error;
+  }
+}

@@ -1,6 +1,6 @@
 import { atan2Degrees, cosDegrees, sinDegrees } from '../geometry/degrees.ts';
 import type { Point2 } from '../geometry/kernel.ts';
-import { isNamed, isOnLayer, openDxf, type Entity } from './dxf-drawing.ts';
+import { isNamed, isOnLayer, openDxf, unlessWrong, type Entity } from './dxf-drawing.ts';
 
 export interface DxfQuery {
   readonly layer: string | undefined;
@@ -35,16 +35,6 @@ export function crossingInDxf(bytes: Uint8Array, query: DxfQuery): Point2 | unde
 function entitiesOf(kind: string, bytes: Uint8Array, { layer, name }: DxfQuery): Entity[] {
   const { entities } = openDxf(bytes, layer, name);
   return entities.filter((one) => one.kind === kind && isOnLayer(one, layer));
-}
-
-/** Files that are no drawings, and entities with wrong numbers, have no measures. */
-function unlessWrong<Measure>(read: () => Measure): Measure | undefined {
-  try {
-    return read();
-  } catch (error) {
-    if (error instanceof RangeError) return undefined;
-    throw error;
-  }
 }
 
 const KIND_BITS = 7; // further bits tell where the text stands

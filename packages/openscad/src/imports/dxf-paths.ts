@@ -5,6 +5,7 @@ import {
   blockOf,
   dxfParts,
   isOnLayer,
+  unlessWrong,
   type Block,
   type DxfDrawing,
   type Entity,
@@ -28,15 +29,13 @@ export class DxfPaths {
 
   /** `within` are the blocks around the entity. */
   of(entity: Entity, within: readonly Block[] = []): Point2[][] {
-    try {
+    const paths = unlessWrong(() => {
       if (entity.kind !== 'INSERT') return pathsOf(entity, this.#sidesOf);
       return this.#insert(entity, within, (body, inner) =>
         body.flatMap((one) => this.of(one, inner)),
       );
-    } catch (error) {
-      if (error instanceof RangeError) return []; // a wrong number spoils nothing but its entity
-      throw error;
-    }
+    });
+    return paths ?? [];
   }
 
   /**
@@ -54,9 +53,12 @@ export class DxfPaths {
     if (paths.length > 0 || layer === undefined || layer === BLOCKS_LAYER) return paths;
     return entities
       .filter(({ kind }) => kind === 'INSERT')
-      .flatMap((insert) =>
-        this.#insert(insert, within, (body, inner) => this.onLayer(layer, body, inner)),
-      );
+      .flatMap((insert) => {
+        const inserted = unlessWrong(() =>
+          this.#insert(insert, within, (body, inner) => this.onLayer(layer, body, inner)),
+        );
+        return inserted ?? [];
+      });
   }
 
   #insert(

@@ -122,6 +122,13 @@ test.for<[what: string, blocks: string[], drawn: string[], expected: object, lay
     'Wall',
   ],
   [
+    'a layer within a block, which also stands at no place',
+    block('Plan', ...wallOn('Wall')),
+    ['INSERT 2=Plan 10=x', 'INSERT 2=Plan 10=2'],
+    { area: 50, low: [2, 2], high: [12, 7] },
+    'Wall',
+  ],
+  [
     'a block that lies on the layer, and no other',
     [...block('Own', 'CIRCLE 8=Other 10=1 40=5'), ...block('Other', 'CIRCLE 8=Wall 10=1 40=50')],
     ['INSERT 8=Wall 2=Own', 'INSERT 8=Other 2=Other'],
