@@ -1,4 +1,10 @@
-import { BufferGeometry, Float32BufferAttribute, Mesh, type Vector3Tuple } from 'three';
+import {
+  BufferGeometry,
+  CylinderGeometry,
+  Float32BufferAttribute,
+  Mesh,
+  type Vector3Tuple,
+} from 'three';
 import { expect, test } from 'vitest';
 import { describeFace } from './features.ts';
 import { faceAt } from './outlines.ts';
@@ -14,4 +20,11 @@ test.each<[name: string, ...Vector3Tuple[]]>([
   const { points, normals } = faceAt(new Mesh(geometry), 1);
   const feature = describeFace(points, points[0]!, normals);
   expect(feature.kind === 'plane' && feature.normal.z).toBeCloseTo(1);
+});
+
+test('a strip of a long, thin rod tells the radius, though its neighbours hardly leave its plane', () => {
+  const rod = new Mesh(new CylinderGeometry(0.004, 0.004, 0.3, 360));
+  const { points, normals } = faceAt(rod, 100);
+  const feature = describeFace(points, points[0]!, normals);
+  expect(feature.kind === 'cylinder' && feature.radius).toBeCloseTo(0.004, 4);
 });

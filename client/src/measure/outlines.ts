@@ -27,9 +27,10 @@ export function faceAt(shape: Mesh, triangle: number): Outline {
   const points = trianglesInPlane(shape, triangle);
   const clicked = normalOf(triangleAt(shape, start));
   // Slivers beside rounded edges lean anywhere, so the largest triangle tells where the side looks to.
-  const normal = normalOf(largestTriangle({ points, normals: [clicked] }));
+  const largest = largestTriangle({ points, normals: [clicked] });
+  const normals = isRound(points, largest) ? [] : [normalOf(largest)];
   const isOfScan = points.length === 3 && bendsAround(shape, start);
-  return { id: triangle, points, normals: [normal], isOfScan };
+  return { id: triangle, points, normals, isOfScan };
 }
 
 export function faceWithId(shape: Mesh, id: number): Outline | undefined {
@@ -87,13 +88,32 @@ function normalsAt({ geometry, matrixWorld }: Mesh, corners: readonly number[]):
 /** Of a flat side, the largest of the triangles that look to where it does: others may lie in its plane. */
 export function largestTriangle({ points, normals = [] }: Omit<Outline, 'id'>): Triangle {
   const side = normals.length === 1 ? normals[0] : undefined;
-  let largest = new Triangle();
-  for (let first = 0; first < points.length; first += 3) {
-    const triangle = new Triangle(points[first], points[first + 1], points[first + 2]);
+  return trianglesOf(points).reduce((largest, triangle) => {
     const isLarger = triangle.getArea() > largest.getArea();
-    if (isLarger && (!side || normalOf(triangle).dot(side) >= 0)) largest = triangle;
-  }
-  return largest;
+    return isLarger && (!side || normalOf(triangle).dot(side) >= 0) ? triangle : largest;
+  }, new Triangle());
+}
+
+const AS_LARGE = 0.9; // of the area
+
+/**
+ * Whether these are strips of a fine rod or bore, which hardly leave one plane where it is long and thin. Unlike slivers
+ * beside a flat side, they are all as large, and tell the radius.
+ */
+function isRound(points: readonly Vector3[], largest: Triangle): boolean {
+  const normal = normalOf(largest);
+  const least = AS_LARGE * largest.getArea();
+  return trianglesOf(points).some(
+    (triangle) =>
+      triangle.getArea() > least && Math.abs(normalOf(triangle).dot(normal)) < 1 - SAME_DIRECTION,
+  );
+}
+
+function trianglesOf(points: readonly Vector3[]): Triangle[] {
+  return Array.from({ length: points.length / 3 }, (_, index) => {
+    const [a, b, c] = points.slice(3 * index, 3 * index + 3);
+    return new Triangle(a, b, c);
+  });
 }
 
 const FEWEST_OF_SCAN = 1000; // triangles
@@ -137,8 +157,7 @@ function trianglesTouching({ index, attributes }: BufferGeometry, start: number)
 }
 
 function triangleAt(shape: Mesh, start: number): Triangle {
-  const [a, b, c] = cornersOf(shape, [start, start + 1, start + 2]);
-  return new Triangle(a, b, c);
+  return trianglesOf(cornersOf(shape, [start, start + 1, start + 2]))[0]!;
 }
 
 function normalOf(triangle: Triangle): Vector3 {
