@@ -28,7 +28,9 @@ test('a person returns to an earlier point, works on a branch, merges it and dec
   await app.inPage(`document.querySelector('.return-here button').focus()`);
   await app.press('.return-here', 'Return to this point');
   await expect.poll(read).toBe('first');
-  await app.until(`document.querySelector('#notice button')`);
+  await app.until(`document.querySelector('#notice button')?.textContent === 'Undo restore'`);
+  // It remembers where the focus was once it is drawn, which is before anybody can press its button.
+  await app.inPage(`new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))`);
   await app.inPage(`document.querySelector('#notice button').focus()`);
   await app.press('#notice', 'Undo restore');
   await expect.poll(read).toBe('second');
