@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitIn } from '../../../packages/revisions/src/fixtures/git-folder.ts';
@@ -28,5 +28,39 @@ test('whoever has gone back to an earlier point sees the model that they go on w
     await app.until(`document.querySelector('#earlier') === null`);
     writeFileSync(join(folder, 'post.scad'), text);
     await sees(height);
+  }
+});
+
+test('a model comes back with today’s values, or with those of then', async () => {
+  const { app, folder } = await openProject();
+  const git = gitIn(folder);
+  const record = '.qiv/parameters/post.scad.json';
+  const save = async (when: string, width: number, height: number) => {
+    const text = `height = 1;\ncube([${width}, 2, height]);`;
+    const groups = { default: { values: { height } } };
+    mkdirSync(join(folder, record, '..'), { recursive: true });
+    writeFileSync(join(folder, record), JSON.stringify({ activeGroup: 'default', groups }));
+    writeFileSync(join(folder, when), ''); // names the point in the history
+    writeFileSync(join(folder, 'post.scad'), text);
+    await expect.poll(() => git('show', 'HEAD:post.scad'), { interval: 500 }).toBe(text);
+  };
+  const sees = (size: string) =>
+    app.until(`document.querySelector('.foot')?.textContent.includes('${size} mm')`);
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  await save('july.md', 5, 15);
+  await save('today.md', 6, 25);
+  await sees('6 × 2 × 25');
+  await app.click('#saved-state');
+  for (const [button, size] of [
+    ['Bring back with its values', '5 × 2 × 15'],
+    ['Bring back this file', '5 × 2 × 25'],
+  ] as const) {
+    await app.press('#history', 'post, july.md');
+    await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('5 × 2 × 15')`);
+    await app.click(`#earlier [aria-label="${button}: post.scad"]`); // its values have a link, too
+    await app.until(`document.querySelector('#earlier') === null`);
+    await sees(size);
+    await app.press('#notice', 'Undo restore');
+    await sees('6 × 2 × 25');
   }
 });

@@ -25,9 +25,8 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
   const hasDeleted = changes.some(({ kind }) => kind === 'deleted');
   const toBefore = useChangesTo(hasDeleted ? row.before : undefined, history);
   const changeOf = (wanted: string | undefined) => changes.find((one) => one.path === wanted);
-  /** Whether the file isn't already as it was then, or right before it was deleted. */
-  const isToBring = ({ path: changed, kind }: FileChange) =>
-    (kind === 'deleted' ? toBefore : toReturn)?.some((one) => one.path === changed);
+  /** What isn't as it was then, or right before the file was deleted. */
+  const differingFrom = ({ kind }: FileChange) => (kind === 'deleted' ? toBefore : toReturn) ?? [];
   const { value: selected } = workspace.chosenModel;
   const { files: sources = {} } = workspace.model.value?.firstPicture.value?.sources ?? {};
   const wasSelectedThere = !toReturn?.some(
@@ -97,7 +96,12 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
               >
                 {nameOfFile(change.path)} <span class="kind">{kinds[change.kind]}</span>
               </button>
-              {isToBring(change) && <BringBack change={change} row={row} history={history} />}
+              <BringBack
+                change={change}
+                differing={differingFrom(change)}
+                row={row}
+                history={history}
+              />
             </li>
           ))}
         </ul>
@@ -111,26 +115,37 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
 
 interface BringBackProps {
   readonly change: Pick<FileChange, 'path' | 'kind'>;
+  readonly differing: readonly Pick<FileChange, 'path'>[];
   readonly row: RevisionRow;
   readonly history: ProjectHistory;
 }
 
-/** Offers a single file as it was then, or right before it was deleted. */
-function BringBack({ change: { path, kind }, row, history }: BringBackProps) {
+/**
+ * Offers a single file as it was then, or right before it was deleted. Of a model, the text alone mends today's one. The
+ * values of then give the shape in the picture.
+ */
+function BringBack({ change: { path, kind }, differing, row, history }: BringBackProps) {
   const isDeleted = kind === 'deleted';
   const revisionId = isDeleted ? row.before : row.revisionId;
   if (revisionId === undefined || history.isOnNoBranch.value) return null;
-  const words = isDeleted ? 'Bring back' : 'Bring back this file';
-  return (
+  const offer = (words: string, paths: readonly string[]) => (
     <button
       type="button"
       class="bring-back"
       aria-label={`${words}: ${path}`}
       disabled={history.status.value?.restore.busy}
-      onClick={() => void history.ask({ type: 'restore', revisionId, paths: [path] })}
+      onClick={() => void history.ask({ type: 'restore', revisionId, paths: [...paths] })}
     >
       {words}
     </button>
+  );
+  const record = differing.find((one) => modelOfRecord(one.path) === path);
+  return (
+    <>
+      {differing.some((one) => one.path === path) &&
+        offer(isDeleted ? 'Bring back' : 'Bring back this file', [path])}
+      {record && offer('Bring back with its values', [path, record.path])}
+    </>
   );
 }
 

@@ -1,9 +1,15 @@
 import { CodedError, parentPathOf } from '@zorlen/core';
+import {
+  defaultParameterRecord,
+  requireParameterRecord,
+  serializeParameterRecord,
+} from '@zorlen/parameters';
 import { isIgnoreRules } from '../capture/ignored-paths.ts';
+import { modelOfRecord } from '../channel/changed-files.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import type { ImmutableRevisionTree } from '../contract/tree.ts';
-import { readPartly } from '../merge/deferred.ts';
+import { ImmutableRevisionTree } from '../contract/tree.ts';
+import { readPartly, withContentsAt } from '../merge/deferred.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import { placeOf } from '../saving/places.ts';
 import type { Recording } from '../saving/recording.ts';
@@ -163,18 +169,39 @@ async function treeBefore(
 
 /** The files as they are, with some as the revision has them. */
 async function withFilesOf(
-  port: Pick<RevisionPort, 'listTree' | 'readRevision' | 'readTree'>,
+  port: Pick<RevisionPort, 'listTree' | 'readContents' | 'readRevision' | 'readTree'>,
   revisionId: string,
   paths: readonly string[],
   now: ImmutableRevisionTree,
 ): Promise<ImmutableRevisionTree> {
-  const then = await readPartly(port, revisionId, paths);
-  const missing = paths.find((path) => !then?.item(path));
+  const then = (await readPartly(port, revisionId, paths)) ?? new ImmutableRevisionTree();
+  const besideModels = paths.filter((path) => paths.includes(modelOfRecord(path) ?? ''));
+  const missing = paths.find((path) => !then.item(path) && !besideModels.includes(path));
   if (missing !== undefined) {
     throw new RevisionPortError('UNKNOWN_REVISION', `There was no ${missing} at that point.`);
   }
   for (const path of paths) assertFree(now, path);
-  return now.with(new Map(paths.map((path) => [path, then!.item(path)])));
+  const [before, today] = await Promise.all(
+    [then, now].map((tree) => withContentsAt(port, tree, besideModels)),
+  );
+  const records = besideModels.map((path) => {
+    const content = withValuesOf(before!.get(path), today!.get(path));
+    return [path, { content }] as const;
+  });
+  return now.with(new Map(paths.map((path) => [path, then.item(path)]))).with(new Map(records));
+}
+
+/**
+ * The saved values of a model, with the group in force that was so then, as it was then. Today's other groups may be for
+ * other customers. Where nobody had saved a value yet, the record stays, or it would conflict with what other computers set.
+ */
+function withValuesOf(then: Uint8Array | undefined, now: Uint8Array | undefined): Uint8Array {
+  const { activeGroup, groups } = then ? requireParameterRecord(then) : defaultParameterRecord;
+  const today = now && requireParameterRecord(now).groups;
+  return serializeParameterRecord({
+    activeGroup,
+    groups: { ...groups, ...today, [activeGroup]: groups[activeGroup]! },
+  });
 }
 
 /** Fails where a folder has the name of the file now, or a file that of a folder above it. */

@@ -1,6 +1,8 @@
 import { chmodSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { serializeParameterRecord } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
+import { maximumHeldFileBytes } from '../capture/holding.ts';
 import type { RevisionRequest } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
 import { openWorkedProject } from '../fixtures/worked-project.ts';
@@ -77,6 +79,55 @@ test('finds a deleted file by its name, and brings it back alone', async () => {
   expect(
     await project.do({ type: 'restore', revisionId: before, paths: ['gear.step'] }),
   ).toMatchObject({ message: 'There is a folder called gear.step now. Rename it first.' });
+});
+
+test('a model comes back with the values that were in force then, and today’s other groups stay', async () => {
+  const record = '.qiv/parameters/box.scad.json';
+  const label = '-'.repeat(maximumHeldFileBytes); // the bytes of such a record stay in the store
+  const groupsOf = (widths: Readonly<Record<string, number>>) =>
+    Object.fromEntries(
+      Object.entries(widths).map(([name, width]) => [
+        name,
+        { values: width ? { width, label } : {} },
+      ]),
+    );
+  const project = await openWorkedProject(undefined, { 'box.scad': 'first' });
+  const { write, read, save, git } = project;
+  const point = async (text: string, activeGroup: string, widths: Record<string, number>) => {
+    write('box.scad', text);
+    write(record, serializeParameterRecord({ activeGroup, groups: groupsOf(widths) }));
+    await save();
+    return git('rev-parse', 'HEAD');
+  };
+  const start = git('rev-parse', 'HEAD');
+  const july = await point('second', 'Ada', { default: 60, Ada: 94, Grace: 50, gone: 40 });
+  await point('third', 'Grace', { default: 60, Ada: 76, Grace: 55, new: 30 });
+  write(record, read(record).replace('76', '77')); // not saved yet
+  const now = () => [read('box.scad'), JSON.parse(read(record))];
+  const today = now();
+
+  for (const [revisionId, text, activeGroup, widths] of [
+    [july, 'second', 'Ada', { default: 60, Ada: 94, Grace: 55, gone: 40, new: 30 }],
+    [start, 'first', 'default', { default: 0, Ada: 77, Grace: 55, new: 30 }],
+  ] as const) {
+    const paths = ['box.scad', record];
+    const request: RevisionRequest = { type: 'restore', revisionId, paths };
+    expect(await project.do(request)).toMatchObject({ type: 'toast.restored', paths });
+    expect(now()).toEqual([text, { activeGroup, groups: groupsOf(widths) }]);
+    const head = git('rev-parse', 'HEAD');
+    await project.do(request);
+    expect(git('rev-parse', 'HEAD')).toBe(head); // nothing is left to bring back
+    await project.do({ type: 'undoRestore' });
+    expect(now()).toEqual(today);
+  }
+
+  // By itself, a record comes back whole.
+  await project.do({ type: 'restore', revisionId: july, paths: [record] });
+  const widths = { default: 60, Ada: 94, Grace: 50, gone: 40 };
+  expect(now()).toEqual(['third', { activeGroup: 'Ada', groups: groupsOf(widths) }]);
+  expect(await project.do({ type: 'restore', revisionId: start, paths: [record] })).toMatchObject({
+    message: `There was no ${record} at that point.`,
+  });
 });
 
 test('tells models apart that share a name but for their language or folder', async () => {
