@@ -3,6 +3,7 @@
 
 import type { RewrittenBranch } from '../channel/status.ts';
 import type { NamedHead, RevisionPort } from '../contract/port.ts';
+import { isPutAside } from '../git/put-aside.ts';
 import type { BackedUp } from '../records/backed-up.ts';
 import type { ControlRecord } from '../records/control-record.ts';
 import type { RewriteAnswer } from '../workflows/facts.ts';
@@ -69,7 +70,7 @@ export function createRewrites({ port, operations, backedUp }: RewritesOptions) 
         const copy = copies.get(branch);
         if (copy === undefined) continue;
         const answer = answers.find((one) => one.branch === branch)?.keep;
-        const judgement = await judgeOne({ branch, head, copy, last: heads[branch], answer });
+        const judgement = await judgeOne({ url, branch, head, copy, last: heads[branch], answer });
         if (judgement !== 'merge') judgements.set(branch, judgement);
         else if (await contains(head, copy)) next[branch] = copy;
         else if (answer) delete next[branch];
@@ -95,12 +96,14 @@ export function createRewrites({ port, operations, backedUp }: RewritesOptions) 
   };
 
   async function judgeOne({
+    url = '',
     branch,
     head,
     copy,
     last,
     answer,
   }: {
+    readonly url: string | undefined;
     readonly branch: string;
     readonly head: string;
     readonly copy: string;
@@ -112,6 +115,7 @@ export function createRewrites({ port, operations, backedUp }: RewritesOptions) 
     const missing = await whereMissing(last, head, copy);
     if (!missing) return 'merge';
     const isHere = missing === 'here';
+    if (!isHere && (await isPutAside(url, last))) return 'merge'; // nobody took it out
     const [rewritten, other] = isHere ? [head, copy] : [copy, head];
     const gone = await onlyIn(other, rewritten);
     const taken = isHere ? undefined : await takenOut(branch);

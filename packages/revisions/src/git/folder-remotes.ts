@@ -1,5 +1,7 @@
 // A backup in a folder is data, but Git works there with the settings that it finds, and these can name programs.
 
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { existsAt } from './files.ts';
 import { settingVariables, withoutHooks, type GitSetting } from './settings.ts';
@@ -27,6 +29,7 @@ const pinnedForReceiving = [
   'core.fsmonitor=false',
   'core.alternateRefsCommand=true',
   'receive.denyCurrentBranch=refuse', // files that are checked out would go through filters
+  'gc.pruneExpire=1.year.ago', // of a save that a drive had to put aside, nobody else may have the files
 ].flatMap((setting) => ['-c', setting]);
 
 function isFolder(url: string): boolean {
@@ -36,8 +39,37 @@ function isFolder(url: string): boolean {
 /** Git takes the first of these for the repository that an address means. */
 const endings = ['/.git', '', '.git/.git', '.git'];
 
+function pathOf(url: string): string {
+  return /^file:/i.test(url) ? fileURLToPath(url) : url;
+}
+
+/**
+ * Returns the Git folder that an address leads to, if that is on this computer. Whatever else lies in a project isn't Git's,
+ * such as a folder "refs" with pictures.
+ */
+export async function gitFolderAt(url: string): Promise<string | undefined> {
+  if (!isFolder(url)) return undefined;
+  let path: string;
+  try {
+    path = pathOf(url);
+  } catch {
+    return undefined; // Git takes some addresses that Node.js doesn't
+  }
+  for (const ending of endings) {
+    const folder = path + ending;
+    const hasHead = await existsAt(join(folder, 'HEAD'));
+    if (hasHead && (await isFolderItself(join(folder, 'refs')))) return folder;
+  }
+  return undefined;
+}
+
+/** A backup can come from anybody, with links to folders of the person's own. */
+export async function isFolderItself(path: string): Promise<boolean> {
+  return (await lstat(path).catch(() => undefined))?.isDirectory() === true;
+}
+
 async function settingsOf(store: GitStore, url: string): Promise<GitSetting[]> {
-  const path = /^file:/i.test(url) ? fileURLToPath(url) : url;
+  const path = pathOf(url);
   const settings: GitSetting[] = [];
   for (const ending of endings) {
     if (!(await existsAt(path + ending))) continue;

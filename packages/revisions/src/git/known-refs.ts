@@ -77,7 +77,8 @@ function isRefName(name: string): boolean {
 /** An id has 40 or 64 digits. A folder may come from anybody, with files of any length in it. */
 const longestRef = 65; // bytes
 
-async function idIn(path: string): Promise<string | undefined> {
+/** The id that a ref's file holds. */
+export async function idIn(path: string): Promise<string | undefined> {
   try {
     await using file = await open(path);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(longestRef + 1), 0);

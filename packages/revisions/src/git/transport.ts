@@ -18,6 +18,7 @@ import { pushLargeObjects, type LargeObjectPushOptions } from './large-object-pu
 import { listRefsWith } from './known-refs.ts';
 import { openOwedLargeFiles } from './owed-large-files.ts';
 import { parsePushPorcelain, type OfferedRef } from './push-report.ts';
+import { putStrayFilesAside } from './put-aside.ts';
 import { listRefsBelow } from './refs.ts';
 import { plainReason } from './refusals.ts';
 import type { RemoteSession } from './relay.ts';
@@ -94,6 +95,7 @@ export function createTransport(options: TransportOptions): Transport {
       const address = typeof remote === 'string' ? await remoteOf(remote) : remote;
       assertTransportValue(address.name, 'remote');
       assertTransportValue(address.url, 'url');
+      await putStrayFilesAside(address.url);
       const listed = await outputAtRemote(store, ['ls-remote', '--refs', '--', address.url], {
         remote: await sessionWith(address, { isAsked }),
         ...(signal && { signal }),
@@ -103,7 +105,8 @@ export function createTransport(options: TransportOptions): Transport {
         .split('\n')
         .flatMap((line) => {
           const [head, name] = line.split('\t');
-          return head && name ? [{ name, head }] : [];
+          const isThere = head && /[^0]/.test(head); // Git lists what it can't read as well
+          return isThere && name ? [{ name, head }] : [];
         });
     },
 
