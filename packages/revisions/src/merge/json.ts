@@ -93,23 +93,45 @@ export function mergeParameterRecord(
 
 function mergeRecords(records: Sides<ParameterRecord>, notes: MergeNotes): ParameterRecord {
   const numbers = mapSides(records, withoutUnits) as unknown as Sides<JsonValue>;
-  const merged = mergeJsonValue(numbers, '', notes) as unknown as ParameterRecord;
+  const merged = mergeJsonValue(numbers, '', notes) as unknown as Groups;
   const groups = Object.entries(merged.groups).map(([name, { values }]) => {
     const { base, ours, theirs } = mapSides(records, (record) => getOwn(record.groups, name));
     if (!ours || !theirs) return [name, ours ?? theirs]; // the other side has no such group
     const sides = { base: base ?? { values: {} }, ours, theirs };
     return [name, withUnits(values, sides, formatPointer(['groups', name, 'values']), notes)];
   });
-  return { ...merged, groups: Object.fromEntries(groups) as ParameterRecord['groups'] };
+  return {
+    activeGroup: mergeActiveGroup(records, merged, notes),
+    groups: Object.fromEntries(groups) as ParameterRecord['groups'],
+  };
+}
+
+type Groups = Pick<ParameterRecord, 'groups'>;
+
+/**
+ * Whoever only looks at another group has changed no value, so nobody is asked which one is to be in force. Both computers
+ * that merge have to get the same one.
+ */
+function mergeActiveGroup(
+  records: Sides<ParameterRecord>,
+  { groups }: Groups,
+  { conflicts, prefer }: MergeNotes,
+): string {
+  const { base, ours, theirs } = mapSides(records, ({ activeGroup }) => activeGroup);
+  const sides = prefer === 'theirs' ? [theirs, ours] : [ours, theirs];
+  const chosen = (prefer ? sides : sides.toSorted()).filter((name) => name !== base);
+  const group = [...chosen, base].find((name) => Object.hasOwn(groups, name));
+  if (group === undefined) conflicts.push('/activeGroup');
+  return group ?? base;
 }
 
 function mapSides<From, To>(sides: Sides<From>, to: (side: From) => To): Sides<To> {
   return { base: to(sides.base), ours: to(sides.ours), theirs: to(sides.theirs) };
 }
 
-function withoutUnits({ activeGroup, groups }: ParameterRecord): ParameterRecord {
+function withoutUnits({ groups }: Groups): Groups {
   const numbers = Object.entries(groups).map(([name, { values }]) => [name, { values }]);
-  return { activeGroup, groups: Object.fromEntries(numbers) as ParameterRecord['groups'] };
+  return { groups: Object.fromEntries(numbers) as ParameterRecord['groups'] };
 }
 
 /**

@@ -244,6 +244,43 @@ test('merges the first values that two computers have set for a model', () => {
   ).toMatchObject({ conflicts: [{ path, pointers: ['/groups/default/values/height'] }] });
 });
 
+const all = ['a', 'b', 'c'];
+
+test.each<[what: string, ours: Chosen, theirs: Chosen, merged: string, preferred?: string]>([
+  ['that one side chose', ['b', all], ['a', all], 'b'],
+  ['that is the first of two', ['c', all], ['b', all], 'b', 'c'],
+  ['that is still there', ['c', ['a', 'c']], ['b', all], 'c'],
+  ['from before, where the other side deleted the chosen one', ['b', all], ['a', ['a', 'c']], 'a'],
+])('puts the group into force %s', (_what, ours, theirs, merged, preferred = merged) => {
+  const names = all.filter((name) => ours[1].includes(name) && theirs[1].includes(name));
+  const content = groupsOf([merged, names]);
+  expect(mergeGroups(ours, theirs)).toEqual({ status: 'merged', content });
+  expect(mergeGroups(theirs, ours)).toEqual({ status: 'merged', content });
+  // So it is saved where one side is the person's beside an agent.
+  const beside = { status: 'merged', content: groupsOf([preferred, names]) };
+  expect(mergeGroups(ours, theirs, 'ours')).toEqual(beside);
+  expect(mergeGroups(theirs, ours, 'theirs')).toEqual(beside);
+});
+
+test('asks which groups stay where each side has deleted that of the other', () => {
+  const conflict = { reason: 'overlap', pointers: ['/activeGroup'] };
+  expect(mergeGroups(['b', ['b']], ['c', ['c']])).toMatchObject({ conflict });
+});
+
+/** The group in force, and all that there are. */
+type Chosen = readonly [string, readonly string[]];
+
+function groupsOf([activeGroup, names]: Chosen): Uint8Array {
+  const groups = Object.fromEntries(names.map((name) => [name, { values: {} }]));
+  return serializeParameterRecord({ activeGroup, groups });
+}
+
+function mergeGroups(ours: Chosen, theirs: Chosen, prefer?: 'ours' | 'theirs') {
+  const codec = { read: requireParameterRecord, serialize: serializeParameterRecord } as never;
+  const sides = { base: groupsOf(['a', all]), ours: groupsOf(ours), theirs: groupsOf(theirs) };
+  return mergeParameterRecord('p', sides, { codec, ...(prefer && { prefer }) });
+}
+
 const inch = { units: { '/w': '[in_i]' }, sourceUnits: { '/w': '[in_i]' } };
 const centimetre = { units: { '/w': 'cm' }, sourceUnits: { '/w': 'cm' } };
 const place = '/groups/default/values/w';
