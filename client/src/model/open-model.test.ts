@@ -19,6 +19,7 @@ async function openRing(saved: Partial<SavedValues>, builder: object = {}) {
     { open() {}, use() {}, useSaved() {}, rest() {}, ...builder } as unknown as ModelBuilder,
     {
       isSaving: false,
+      isRestoring: () => false,
       follow() {},
       followFormer() {},
       changedParts: { close() {} },
@@ -102,8 +103,10 @@ test('the person hears of it when others choose a group of values, and gets back
   });
   let record: ParameterRecord | undefined = recordOf('German');
   let problem: string | undefined;
+  let isRestoring = false;
   let readAgain = async () => {};
   const { model, hole } = await openRing({
+    isRestoring: () => isRestoring,
     follow(read) {
       readAgain = read;
       return () => {};
@@ -153,6 +156,10 @@ test('the person hears of it when others choose a group of values, and gets back
   showNotice('The files are as at that point.');
   expect(await afterOthers(recordOf('German'))).toEqual(['The files are as at that point.']);
   closeNotice();
+  expect(await afterOthers(recordOf('British'))).toHaveLength(2);
+  isRestoring = true;
+  expect(await afterOthers(recordOf('Swiss'))).toBeUndefined(); // of the branch that the person turns to
+  isRestoring = false;
   expect(await afterOthers(recordOf('British'))).toHaveLength(2);
   model.close();
   expect(told()).toBeUndefined();

@@ -28,6 +28,8 @@ const PATIENCE_MILLISECONDS = 300; // a quick build puts its own issues in place
 export interface SavedValues {
   /** While changes are being saved, the record is behind what the person sees. */
   readonly isSaving: boolean;
+  /** While the person undoes or restores something, or changes branches, other values come with the files. */
+  isRestoring(): boolean;
   /** Answers with the reason why the change isn't saved, or with nothing. */
   save(operation: ParameterOperation): Promise<string | undefined>;
   read(): Promise<ParameterRecord | undefined>;
@@ -307,7 +309,8 @@ export class OpenModel implements ModelListener {
     const record = await reading;
     if (this.#reading !== reading || this.#saved!.isSaving || this.#isClosed) return;
     const { value: before } = this.parameters.activeGroup;
-    if (record && this.#isOthersChoice) this.#othersChoice.tell(record, before);
+    if (this.#saved!.isRestoring()) this.#othersChoice.withdraw();
+    else if (record && this.#isOthersChoice) this.#othersChoice.tell(record, before);
     this.#isOthersChoice = record !== undefined;
     this.parameters.showRecord(record);
   }

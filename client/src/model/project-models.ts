@@ -92,15 +92,20 @@ export class ProjectModels {
   #valuesOf(path: string): SavedValues {
     const saved = this.#saved;
     const project = this.#project;
+    const history = this.#history();
     return {
       get isSaving() {
         return saved.isSaving(path);
+      },
+      isRestoring() {
+        const { restore, branchVerb } = history.status.value ?? {};
+        return restore?.busy === true || branchVerb?.busy === true;
       },
       save: (operation) => saved.save(path, operation),
       read: () => readRecord(project, path),
       follow: (read) => project.follow(parameterEntryPath(path), read),
       takeFrom: (former) => takeRecord(project, former, path),
-      followFormer: (tell) => followFormerPath(path, project, this.#history(), tell),
+      followFormer: (tell) => followFormerPath(path, project, history, tell),
       inputUnits: keptInputUnits(project.root, path),
       changedParts: new ChangedParts(project),
     };
