@@ -2,7 +2,7 @@ import type { CrossSection, Manifold } from 'manifold-3d';
 import { cosDegrees, sinDegrees } from './degrees.ts';
 import type { Resolution } from './fragments.ts';
 import {
-  moveCorners,
+  moveEachCorner,
   OUTLINE_NOISE,
   placeSolid,
   withoutNoise,
@@ -59,13 +59,11 @@ function extrudeStraight(
 ): Manifold {
   const solid = Manifold.extrude(outline, height, 0, 0, scale, isCentered);
   const middle = isCentered ? 0 : height / 2;
-  return moveCorners(solid, (corners) => {
-    for (let at = 0; at < corners.length; at += 3) {
-      const factor = corners[at + 2]! > middle ? scale[0] : 1; // the noise is that of the outline
-      if (factor === 0) continue; // all corners are one
-      corners[at] = withoutNoise(corners[at]! / factor, OUTLINE_NOISE) * factor;
-      corners[at + 1] = withoutNoise(corners[at + 1]! / factor, OUTLINE_NOISE) * factor;
-    }
+  return moveEachCorner(solid, (corner) => {
+    const factor = corner[2] > middle ? scale[0] : 1; // the noise is that of the outline
+    if (factor === 0) return; // all corners are one
+    corner[0] = withoutNoise(corner[0] / factor, OUTLINE_NOISE) * factor;
+    corner[1] = withoutNoise(corner[1] / factor, OUTLINE_NOISE) * factor;
   });
 }
 

@@ -1,8 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { OpenScadEngine } from '../engine.ts';
 import { boxOf } from '../fixtures/box-of.ts';
+import { startFarInMemory } from '../fixtures/far-memory.ts';
 import { renderModel } from '../fixtures/render-model.ts';
-import { loadGeometryKernel } from './kernel.ts';
+import { abandonGeometryKernel, loadGeometryKernel } from './kernel.ts';
 
 // Volumes and areas are those that OpenSCAD 2025 gives with its Manifold backend.
 test.for<[source: string, volume: number, area: number, box?: number[][]]>([
@@ -302,13 +303,14 @@ test('after a change only what depends on it is computed anew', async () => {
   expect((await renderModel(source, {}, engine)).triangleCount).toBeGreaterThan(0);
 });
 
+const fail = () => {
+  throw Object.assign(new Error('memory access out of bounds'), { name: 'RuntimeError' });
+};
+
 test('after a failure of the geometry library the next model is built by a new one', async () => {
   const engine = new OpenScadEngine();
   await renderModel('cube(2);', {}, engine);
   const kernel = await loadGeometryKernel();
-  const fail = () => {
-    throw Object.assign(new Error('memory access out of bounds'), { name: 'RuntimeError' });
-  };
   const { union } = kernel.Manifold;
   vi.spyOn(kernel.Manifold, 'union')
     .mockImplementationOnce(union)
@@ -322,4 +324,29 @@ test('after a failure of the geometry library the next model is built by a new o
   expect(engine.cacheStats()).toEqual({ bytes: 0 });
   expect((await renderModel('cube(3); cube(2);', {}, engine)).volume).toBe(27);
   expect(await loadGeometryKernel()).not.toBe(kernel);
+});
+
+test('a file that is too large for the geometry library is named, and the next model is built by a new one', async () => {
+  const kernel = await loadGeometryKernel();
+  vi.spyOn(Object.getPrototypeOf(kernel.Manifold.prototype), 'warp').mockImplementation(fail);
+  const file = 'OFF 4 4 6\n0 0 0\n1 0 0\n0 1 0\n0 0 1\n3 0 2 1\n3 0 1 3\n3 0 3 2\n3 1 2 3\n';
+  const binaryFiles = new Map([['part.off', Buffer.from(file)]]);
+  expect(await renderModel('import("part.off");', { binaryFiles })).toMatchObject({
+    diagnostics: [{ message: expect.stringContaining('"part.off" can\'t be read') }],
+    error: expect.stringContaining('too large'),
+  });
+  expect(await loadGeometryKernel()).not.toBe(kernel);
+});
+
+test('solids come out the same beyond 2 GB of the library’s memory', async () => {
+  const source = `minkowski() {
+    polyhedron([[0, 0, 0], [4.45, 0, 0], [0, 4.45, 0], [0, 0, 4.45]],
+      [[0, 1, 2], [0, 3, 1], [0, 2, 3], [1, 3, 2]]);
+    cube(1.1);
+  }`;
+  const { volume, triangleCount } = await renderModel(source);
+  abandonGeometryKernel();
+  onTestFinished(abandonGeometryKernel);
+  await startFarInMemory(loadGeometryKernel);
+  expect(await renderModel(source)).toMatchObject({ volume, triangleCount, diagnostics: [] });
 });

@@ -101,17 +101,35 @@ export function placeSolid(solid: Manifold, columns: readonly number[]): Manifol
   return solid.transform(columns as Parameters<Manifold['transform']>[0]);
 }
 
-/** The corners in the order of the solid's mesh, but with all their digits, of which that has seven. */
+/**
+ * The corners in the order of the solid's mesh, but with all their digits, of which that has seven. The library's
+ * `warpBatch` gives them all at once, but fails beyond 2 GB of memory, where it takes their address for a negative number.
+ */
 export function exactCornersOf(solid: Manifold): Float64Array {
-  let corners = new Float64Array();
-  const same = solid.warpBatch((coordinates) => (corners = coordinates.slice()));
+  const corners = new Float64Array(solid.numVert() * 3);
+  let at = 0;
+  const same = solid.warp((corner) => {
+    corners.set(corner, at);
+    at += 3;
+  });
   same.delete();
   return corners;
 }
 
 /** Takes the solid over. `move` changes its coordinates in place, three for each corner. */
 export function moveCorners(solid: Manifold, move: (coordinates: Float64Array) => void): Manifold {
-  const moved = solid.warpBatch(move);
+  const corners = exactCornersOf(solid);
+  move(corners);
+  let at = 0;
+  return moveEachCorner(solid, (corner) => {
+    for (const axis of [0, 1, 2] as const) corner[axis] = corners[at + axis]!;
+    at += 3;
+  });
+}
+
+/** The same where each corner moves by itself: the solid is gone through once, and not twice. */
+export function moveEachCorner(solid: Manifold, move: (corner: Point3) => void): Manifold {
+  const moved = solid.warp(move);
   solid.delete();
   return moved;
 }

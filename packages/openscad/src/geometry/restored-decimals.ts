@@ -1,5 +1,5 @@
 import type { Manifold } from 'manifold-3d';
-import { moveCorners } from './kernel.ts';
+import { moveEachCorner } from './kernel.ts';
 
 const MOST_DECIMALS = 5;
 const ROUNDED = 1.2e-7; // the share by which a number with seven digits may differ from the one that it stands for
@@ -9,8 +9,8 @@ const ROUNDED = 1.2e-7; // the share by which a number with seven digits may dif
  * then a hole of that depth would leave a skin. Takes the solid over.
  */
 export function restoreDecimals(solid: Manifold): Manifold {
-  return moveCorners(solid, (coordinates) => {
-    for (const [at, value] of coordinates.entries()) coordinates[at] = withFewestDecimals(value);
+  return moveEachCorner(solid, (corner) => {
+    for (const axis of [0, 1, 2] as const) corner[axis] = withFewestDecimals(corner[axis]);
   });
 }
 

@@ -1,7 +1,7 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
 import { cosDegrees, sinDegrees } from './degrees.ts';
 import { fragmentsOf, type Resolution } from './fragments.ts';
-import { moveCorners, OUTLINE_NOISE, withoutNoise, type GeometryKernel } from './kernel.ts';
+import { moveEachCorner, OUTLINE_NOISE, withoutNoise, type GeometryKernel } from './kernel.ts';
 
 const SMALL = 1e-6; // millimetres by which cutting a shape at the axis may leave a point on the other side
 
@@ -37,9 +37,8 @@ export function revolve(
       ? Manifold.revolve(right, steps, Math.abs(angle))
       : revolveInFewSteps(kernel, right, steps, Math.abs(angle));
   if (isLeft) right.delete();
-  const exact = moveCorners(turned, (corners) => {
-    for (let z = 2; z < corners.length; z += 3)
-      corners[z] = withoutNoise(corners[z]!, OUTLINE_NOISE);
+  const exact = moveEachCorner(turned, (corner) => {
+    corner[2] = withoutNoise(corner[2], OUTLINE_NOISE);
   });
   const first = start + (angle < 0 ? angle : 0) + (isLeft ? 180 : 0);
   const placed = exact.rotate([0, 0, first]);

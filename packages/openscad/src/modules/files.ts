@@ -210,7 +210,11 @@ function makeFromFile(
       return read(kernel, tell);
     } catch (error) {
       const message = `The file "${name}" can't be read: ${messageOf(error)}`;
-      throw new ModelFault(message, at, { entryCall });
+      const fault = new ModelFault(message, at, { entryCall });
+      const hasLibraryFailed = error instanceof Error && error.name === 'RuntimeError';
+      if (!hasLibraryFailed) throw fault;
+      tell(fault);
+      throw error; // it may never answer again after a full memory, so the next model needs a new one
     }
   });
 }
