@@ -60,29 +60,35 @@ function isRoundedAlready({ points }: PolygonMesh, origin: Vector): boolean {
  * works on doubles, though: their rough places tell which is which.
  */
 function withExactPoints(rough: Manifold, { points }: PolygonMesh, origin: Vector): Manifold {
-  return rough.warpBatch((places, count) => {
-    const both = new Float32Array(points.length + places.length);
-    for (let at = 0; at < points.length; at += 1) both[at] = points[at]! - origin[at % 3]!;
-    both.set(places, points.length);
-    const { numbers, firsts } = numberPlaces(bitsOf(both));
-    for (let place = 0; place < count; place += 1) {
-      const point = firsts[numbers[points.length / 3 + place]!]!;
-      if (3 * point >= points.length) continue;
-      for (let axis = 0; axis < 3; axis += 1) {
-        places[3 * place + axis] = points[3 * point + axis]! - origin[axis]!;
-      }
-    }
+  const places = placesOf(rough);
+  const both = new Float32Array(points.length + places.length);
+  for (let at = 0; at < points.length; at += 1) both[at] = points[at]! - origin[at % 3]!;
+  both.set(places, points.length);
+  const { numbers, firsts } = numberPlaces(bitsOf(both));
+  let next = 0;
+  return rough.warp((place) => {
+    const point = firsts[numbers[points.length / 3 + next]!]!;
+    next += 1;
+    if (3 * point >= points.length) return;
+    for (let axis = 0; axis < 3; axis += 1) place[axis] = points[3 * point + axis]! - origin[axis]!;
   });
 }
 
 /** The exact points, in the order of the library's own mesh. */
 function exactPointsOf(manifold: Manifold, origin: Vector): Float64Array {
-  let points = new Float64Array();
-  manifold
-    .warpBatch((places) => {
-      points = places.slice();
-      for (let at = 0; at < points.length; at += 1) points[at]! += origin[at % 3]!;
-    })
-    .delete();
+  const points = placesOf(manifold);
+  for (let at = 0; at < points.length; at += 1) points[at]! += origin[at % 3]!;
   return points;
+}
+
+/** Not by `warpBatch`, which takes addresses beyond 2 GB for negative numbers. */
+function placesOf(manifold: Manifold): Float64Array {
+  const places = new Float64Array(manifold.numVert() * 3);
+  let at = 0;
+  const same = manifold.warp((place) => {
+    places.set(place, at);
+    at += 3;
+  });
+  same.delete();
+  return places;
 }
