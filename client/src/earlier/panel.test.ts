@@ -52,15 +52,15 @@ test('a model comes back with today’s values, or with those of then', async ()
   await sees('6 × 2 × 25');
   await app.click('#saved-state');
   for (const [button, size] of [
-    ['Bring back with its values', '5 × 2 × 15'],
     ['Bring back this file', '5 × 2 × 25'],
+    ['Bring back with its values', '5 × 2 × 15'], // also where the text is the same by now
   ] as const) {
     await app.press('#history', 'post, july.md');
     await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('5 × 2 × 15')`);
     await app.click(`#earlier [aria-label="${button}: post.scad"]`); // its values have a link, too
     await app.until(`document.querySelector('#earlier') === null`);
     await sees(size);
-    await app.press('#notice', 'Undo restore');
-    await sees('6 × 2 × 25');
   }
+  await app.press('#notice', 'Undo restore');
+  await sees('5 × 2 × 25');
 });

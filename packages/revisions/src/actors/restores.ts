@@ -181,11 +181,12 @@ async function withFilesOf(
     throw new RevisionPortError('UNKNOWN_REVISION', `There was no ${missing} at that point.`);
   }
   for (const path of paths) assertFree(now, path);
+  const joined = besideModels.filter((path) => now.has(path));
   const [before, today] = await Promise.all(
-    [then, now].map((tree) => withContentsAt(port, tree, besideModels)),
+    [then, now].map((tree) => withContentsAt(port, tree, joined)),
   );
-  const records = besideModels.map((path) => {
-    const content = withValuesOf(before!.get(path), today!.get(path));
+  const records = joined.map((path) => {
+    const content = withValuesOf(before!.get(path), today!.get(path)!);
     return [path, { content }] as const;
   });
   return now.with(new Map(paths.map((path) => [path, then.item(path)]))).with(new Map(records));
@@ -195,9 +196,9 @@ async function withFilesOf(
  * The saved values of a model, with the group in force that was so then, as it was then. Today's other groups may be for
  * other customers. Where nobody had saved a value yet, the record stays, or it would conflict with what other computers set.
  */
-function withValuesOf(then: Uint8Array | undefined, now: Uint8Array | undefined): Uint8Array {
+function withValuesOf(then: Uint8Array | undefined, now: Uint8Array): Uint8Array {
   const { activeGroup, groups } = then ? requireParameterRecord(then) : defaultParameterRecord;
-  const today = now && requireParameterRecord(now).groups;
+  const today = requireParameterRecord(now).groups;
   return serializeParameterRecord({
     activeGroup,
     groups: { ...groups, ...today, [activeGroup]: groups[activeGroup]! },
