@@ -332,8 +332,7 @@ test('a file that is too large for the geometry library is named, and the next m
   const file = 'OFF 4 4 6\n0 0 0\n1 0 0\n0 1 0\n0 0 1\n3 0 2 1\n3 0 1 3\n3 0 3 2\n3 1 2 3\n';
   const binaryFiles = new Map([['part.off', Buffer.from(file)]]);
   expect(await renderModel('import("part.off");', { binaryFiles })).toMatchObject({
-    diagnostics: [{ message: expect.stringContaining('"part.off" can\'t be read') }],
-    error: expect.stringContaining('too large'),
+    diagnostics: [{ message: 'The file "part.off" can\'t be read: it may be too large.' }],
   });
   expect(await loadGeometryKernel()).not.toBe(kernel);
 });

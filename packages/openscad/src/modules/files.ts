@@ -209,9 +209,10 @@ function makeFromFile(
     try {
       return read(kernel, tell);
     } catch (error) {
-      const message = `The file "${name}" can't be read: ${messageOf(error)}`;
-      const fault = new ModelFault(message, at, { entryCall });
       const hasLibraryFailed = error instanceof Error && error.name === 'RuntimeError';
+      const reason = hasLibraryFailed ? 'it may be too large.' : messageOf(error);
+      const message = `The file "${name}" can't be read: ${reason}`;
+      const fault = new ModelFault(message, at, { entryCall });
       if (!hasLibraryFailed) throw fault;
       tell(fault);
       throw error; // it may never answer again after a full memory, so the next model needs a new one
