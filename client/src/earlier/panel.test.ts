@@ -36,31 +36,35 @@ test('a model comes back with today’s values, or with those of then', async ()
   const git = gitIn(folder);
   const record = '.qiv/parameters/post.scad.json';
   const save = async (when: string, width: number, height: number) => {
-    const text = `height = 1;\ncube([${width}, 2, height]);`;
     const groups = { default: { values: { height } } };
     mkdirSync(join(folder, record, '..'), { recursive: true });
     writeFileSync(join(folder, record), JSON.stringify({ activeGroup: 'default', groups }));
+    writeFileSync(join(folder, 'post.scad'), `height = 1;\ncube([${width}, 2, height]);`);
     writeFileSync(join(folder, when), ''); // names the point in the history
-    writeFileSync(join(folder, 'post.scad'), text);
-    await expect.poll(() => git('show', 'HEAD:post.scad'), { interval: 500 }).toBe(text);
+    await expect
+      .poll(() => git('ls-tree', '--name-only', 'HEAD', when), { interval: 500 })
+      .toBe(when);
   };
   const sees = (size: string) =>
     app.until(`document.querySelector('.foot')?.textContent.includes('${size} mm')`);
   await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-  await save('july.md', 5, 15);
-  await save('today.md', 6, 25);
-  await sees('6 × 2 × 25');
+  await save('may.md', 5, 12);
+  await save('june.md', 5, 18); // changes only the values
+  await save('july.md', 6, 15);
+  await save('today.md', 7, 25);
+  await sees('7 × 2 × 25');
   await app.click('#saved-state');
-  for (const [button, size] of [
-    ['Bring back this file', '5 × 2 × 25'],
-    ['Bring back with its values', '5 × 2 × 15'], // also where the text is the same by now
+  for (const [when, then, link, size] of [
+    ['july.md', '6 × 2 × 15', 'Bring back this file: post.scad', '6 × 2 × 25'],
+    ['july.md', '6 × 2 × 15', 'Bring back with its values: post.scad', '6 × 2 × 15'],
+    ['june.md', '5 × 2 × 18', `Bring back with its model: ${record}`, '5 × 2 × 18'],
   ] as const) {
-    await app.press('#history', 'post, july.md');
-    await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('5 × 2 × 15')`);
-    await app.click(`#earlier [aria-label="${button}: post.scad"]`); // its values have a link, too
+    await app.press('#history', `post, ${when}`);
+    await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('${then}')`);
+    await app.click(`#earlier [aria-label="${link}"]`);
     await app.until(`document.querySelector('#earlier') === null`);
     await sees(size);
   }
   await app.press('#notice', 'Undo restore');
-  await sees('5 × 2 × 25');
+  await sees('6 × 2 × 15');
 });

@@ -98,6 +98,7 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
               </button>
               <BringBack
                 change={change}
+                changes={changes}
                 differing={differingFrom(change)}
                 row={row}
                 history={history}
@@ -113,9 +114,13 @@ function Point({ workspace, scope, shown }: PanelProps & { readonly shown: Shown
   );
 }
 
+type Change = Pick<FileChange, 'path' | 'kind'>;
+
 interface BringBackProps {
-  readonly change: Pick<FileChange, 'path' | 'kind'>;
-  readonly differing: readonly Pick<FileChange, 'path'>[];
+  readonly change: Change;
+  /** All that changed at that point. */
+  readonly changes: readonly Change[];
+  readonly differing: readonly Change[];
   readonly row: RevisionRow;
   readonly history: ProjectHistory;
 }
@@ -124,7 +129,8 @@ interface BringBackProps {
  * Offers a single file as it was then, or right before it was deleted. Of a model, the text alone mends today's one. The
  * values of then give the shape in the picture.
  */
-function BringBack({ change: { path, kind }, differing, row, history }: BringBackProps) {
+function BringBack({ change, changes, differing, row, history }: BringBackProps) {
+  const { path, kind } = change;
   const isDeleted = kind === 'deleted';
   const revisionId = isDeleted ? row.before : row.revisionId;
   if (revisionId === undefined || history.isOnNoBranch.value) return null;
@@ -140,11 +146,17 @@ function BringBack({ change: { path, kind }, differing, row, history }: BringBac
     </button>
   );
   const record = differing.find((one) => modelOfRecord(one.path) === path);
+  const model = modelOfRecord(path);
+  // Where only its values changed then, the model has no line of its own.
+  const isModelMissed =
+    !changes.some((one) => one.path === model) &&
+    differing.some((one) => one.path === model && one.kind !== 'deleted');
   return (
     <>
       {differing.some((one) => one.path === path) &&
         offer(isDeleted ? 'Bring back' : 'Bring back this file', [path])}
       {record && offer('Bring back with its values', [path, record.path])}
+      {model && isModelMissed && offer('Bring back with its model', [model, path])}
     </>
   );
 }
