@@ -4,7 +4,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { existsAt } from './files.ts';
-import { settingVariables, withoutHooks, type GitSetting } from './settings.ts';
+import { settingIn, settingVariables, withoutHooks, type GitSetting } from './settings.ts';
 import type { GitStore } from './store.ts';
 
 /** Options for a push that keep programs from being started at its other end, if that is a folder. */
@@ -17,7 +17,11 @@ export async function receivingWithoutPrograms(store: GitStore, url: string): Pr
   const tidying = settings.some(({ name }) => name === recentObjectsHook)
     ? ['-c', 'receive.autoGC=false']
     : [];
-  const command = [...words, 'git', ...pinnedForReceiving, ...tidying, 'receive-pack'].join(' ');
+  // Of a save that a drive had to put aside, nobody else may have the files. Some people let Git delete nothing at all.
+  const keeping =
+    settingIn(settings, 'gc.pruneexpire') === undefined ? ['-c', 'gc.pruneExpire=1.year.ago'] : [];
+  const options = [...pinnedForReceiving, ...tidying, ...keeping];
+  const command = [...words, 'git', ...options, 'receive-pack'].join(' ');
   return [`--receive-pack=${command}`];
 }
 
@@ -29,7 +33,6 @@ const pinnedForReceiving = [
   'core.fsmonitor=false',
   'core.alternateRefsCommand=true',
   'receive.denyCurrentBranch=refuse', // files that are checked out would go through filters
-  'gc.pruneExpire=1.year.ago', // of a save that a drive had to put aside, nobody else may have the files
 ].flatMap((setting) => ['-c', setting]);
 
 function isFolder(url: string): boolean {

@@ -1,4 +1,13 @@
-import { cpSync, mkdirSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
@@ -51,16 +60,18 @@ test('what a drive leaves among the refs of a backup is put aside, and everybody
   expect(gitIn(backup)('rev-parse', 'found')).toBe(head);
 });
 
-test('Git keeps the files of a save that was put aside for months', async () => {
+test.each([
+  ['for months', 30, []],
+  ['for good where it is to delete nothing', 1000, ['gc.pruneExpire=never']],
+])('Git keeps the files of a save that was put aside %s', async (_howLong, days, chosen) => {
   const { backup, port, save } = await openBackup();
   const git = gitIn(backup);
   const lost = git('hash-object', '-w', '--stdin', { input: 'lost' });
-  const monthAgo = new Date(Date.now() - 30 * 24 * 60 * 60 * 1000);
-  utimesSync(join(backup, 'objects', lost.slice(0, 2), lost.slice(2)), monthAgo, monthAgo);
+  const then = new Date(Date.now() - days * 24 * 60 * 60 * 1000);
+  utimesSync(join(backup, 'objects', lost.slice(0, 2), lost.slice(2)), then, then);
   // Each push has Git tidy up, and waits for that.
-  for (const setting of ['gc.autoPackLimit=1', 'gc.autoDetach=false', 'receive.unpackLimit=1']) {
-    git('config', ...setting.split('='));
-  }
+  const tidying = ['gc.autoPackLimit=1', 'gc.autoDetach=false', 'receive.unpackLimit=1'];
+  for (const setting of [...tidying, ...chosen]) git('config', ...setting.split('='));
   await port.setRemote({ name: 'backup', url: `file://${backup}` });
   for (const name of ['one', 'two', 'three']) {
     await port.updateRef({ name, head: await save(treeOf({ [name]: '' })) });
@@ -68,6 +79,14 @@ test('Git keeps the files of a save that was put aside for months', async () => 
   }
   expect(git('count-objects', '-v')).toMatch(/^packs: [12]$/m); // some versions keep such files in a second one
   expect(git('cat-file', 'blob', lost)).toBe('lost');
+});
+
+test('all accounts that share a backup can put files aside', async () => {
+  const { backup, refs, write } = await openBackup();
+  chmodSync(join(backup, 'refs'), 0o775);
+  write('refs/heads/desktop.ini', '[x]');
+  await refs();
+  expect(statSync(join(backup, 'put-aside')).mode & 0o777).toBe(0o775);
 });
 
 test('who can put nothing aside still sees the branches', async () => {

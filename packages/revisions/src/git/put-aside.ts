@@ -1,7 +1,7 @@
 // Drives that keep a backup alike on several computers lay files of their own among its refs, and Git refuses every push while
 // they are there. They go to a folder beside the refs.
 
-import { mkdir, readdir, rename } from 'node:fs/promises';
+import { chmod, lstat, mkdir, readdir, rename } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { existsAt } from './files.ts';
 import { gitFolderAt, isFolderItself } from './folder-remotes.ts';
@@ -19,10 +19,16 @@ export async function putStrayFilesAside(url: string): Promise<void> {
   for (const path of await filesBelow(refs)) {
     if (!strayPath.test(relative(refs, path))) continue;
     const head = await idIn(path);
-    await mkdir(aside).catch(() => undefined); // mostly, it is there
+    await makeFolderLike(refs, aside).catch(() => undefined); // mostly, it is there
     if (!(await isFolderItself(aside))) return;
     await rename(path, join(aside, head ?? basename(path))).catch(() => undefined);
   }
+}
+
+/** Whoever may write to the one may write to the other, also where several accounts share the backup. */
+async function makeFolderLike(folder: string, path: string): Promise<void> {
+  await mkdir(path);
+  await chmod(path, (await lstat(folder)).mode);
 }
 
 /** Whether a drive had this head and another one for a branch, and the other one stayed. */
