@@ -59,7 +59,9 @@ function openTeam(size: number) {
         for (const { look, revisions } of people) {
           drive.sync();
           look();
-          await eventually(() => expect(revisions.status.sync.state).toBe('backedUp'));
+          const isAtIt = () => /pending|checking/.test(revisions.status.sync.state);
+          await eventually(() => expect(isAtIt()).toBe(false));
+          expect(revisions.status.sync.state).toBe('backedUp'); // or the drive has yet to bring something
         }
         expect(new Set(people.map(headOf)).size).toBe(1);
       });
