@@ -4,6 +4,16 @@ import { notice } from '../notice/state.ts';
 import { tellOfHistory } from './history-notices.ts';
 import type { ProjectHistory } from './project-history.ts';
 
+test('offers no undo where there was nothing to bring back', () => {
+  const restored = { type: 'toast.restored', mode: 'restore', paths: ['ring.scad'] };
+  const told = (isUnchanged: boolean) => {
+    tellOfHistory({ ...restored, isUnchanged }, {} as ProjectHistory);
+    return [notice.value?.message, notice.value?.actions.map(({ title }) => title)];
+  };
+  expect(told(false)).toEqual(['Brought back: ring.scad', ['Undo restore']]);
+  expect(told(true)).toEqual(['It is already as it was then.', []]);
+});
+
 test('names the files that the undo of an agent’s work has changed, and offers those back that were deleted', async () => {
   const asked: RevisionRequest[] = [];
   const history = {

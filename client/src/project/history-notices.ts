@@ -44,6 +44,8 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
     case 'toast.restored': {
       if (event['mode'] !== 'restore')
         return showConfirmation('The files are as they were before.');
+      // "Undo restore" would take back an earlier one, perhaps of another file.
+      if (event['isUnchanged']) return showConfirmation('It is already as it was then.');
       const paths = event['paths'] as readonly string[] | undefined;
       const broughtBack = paths && `Brought back: ${paths.map(nameOfFile).join(', ')}`;
       showNotice(broughtBack ?? 'The files are as at that point.', {

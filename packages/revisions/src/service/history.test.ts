@@ -130,6 +130,36 @@ test('a model comes back with the values that were in force then, and today’s 
   });
 });
 
+test('a model that has only got a further group of values stays, and so does what was brought back before', async () => {
+  const record = '.qiv/parameters/ring.scad.json';
+  const recordWith = (...names: readonly string[]) => {
+    const groups = Object.fromEntries(names.map((name) => [name, { values: { width: 60 } }]));
+    return Buffer.from(serializeParameterRecord({ activeGroup: 'default', groups })).toString();
+  };
+  const project = await openWorkedProject(undefined, { 'lid.scad': 'flat', 'ring.scad': 'ring' });
+  const { write, read, save, git } = project;
+  const start = git('rev-parse', 'HEAD');
+  write('lid.scad', 'round');
+  write(record, recordWith('default'));
+  await save();
+  const point = git('rev-parse', 'HEAD');
+  write(record, recordWith('default', 'Ada'));
+  await save();
+
+  const lid: RevisionRequest = { type: 'restore', revisionId: start, paths: ['lid.scad'] };
+  expect(await project.do(lid)).toMatchObject({ type: 'toast.restored', isUnchanged: false });
+  const head = git('rev-parse', 'HEAD');
+  const paths = ['ring.scad', record];
+  const ring: RevisionRequest = { type: 'restore', revisionId: point, paths };
+  for (const request of [ring, lid]) {
+    expect(await project.do(request)).toMatchObject({ type: 'toast.restored', isUnchanged: true });
+  }
+  expect(git('rev-parse', 'HEAD')).toBe(head);
+  expect(read('lid.scad')).toBe('flat');
+  await project.do({ type: 'undo' });
+  expect([read('lid.scad'), read(record)]).toEqual(['round', recordWith('default', 'Ada')]);
+});
+
 test('tells models apart that share a name but for their language or folder', async () => {
   const project = await openWorkedProject(undefined, { 'notes.md': 'one' });
   for (const path of ['lid.scad', 'lid.replicad.ts', 'jar/main.ts', 'box/main.ts', 'rim.ts']) {

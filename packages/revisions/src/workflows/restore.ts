@@ -209,7 +209,14 @@ function finish(
     tell(
       mode === 'undo'
         ? { type: 'toast.undone', revisionId, revisionNumber, undoneBy: moved?.revisionId }
-        : { type: 'toast.restored', mode, revisionId, revisionNumber, paths },
+        : {
+            type: 'toast.restored',
+            mode,
+            revisionId,
+            revisionNumber,
+            paths,
+            isUnchanged: !moved, // no revision was made
+          },
     ),
   );
 }
