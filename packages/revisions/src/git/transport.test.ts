@@ -1,5 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
 import { canRun, eventually } from '@zorlen/core/testing';
@@ -75,6 +83,16 @@ test.each(['folder', 'server'])('two devices share revisions over a %s', async (
   expect(await other.port.listRefs('refs/qiv/remotes')).toEqual([
     { name: 'refs/qiv/remotes/backup/qiv/chats/c/new', head: first },
   ]);
+});
+
+test('a save reaches a folder where a drive has left a second file of the branch since the last look', async () => {
+  const remote = createFolderRemote();
+  const { port, save } = await openDevice(`file://${remote}`);
+  const first = await save(treeOf({ a: '1' }));
+  await push(port, main);
+  cpSync(join(remote, main), join(remote, `${main} (conflicted copy)`));
+  const head = await save(treeOf({ a: '2' }));
+  expect(await push(port, main, first)).toEqual({ status: 'updated', name: main, head });
 });
 
 test('large files go before the revisions that speak of them, and a full remote says which', async (context) => {

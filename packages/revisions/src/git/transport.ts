@@ -156,6 +156,8 @@ export function createTransport(options: TransportOptions): Transport {
       // Before the refs go, or nobody would know of them after a crash.
       const largeFilesLeft = await owedLargeFiles.note(remote.url, due, refusedFiles);
       if (offered.length === 0) return { refs: refused, largeFilesLeft };
+      const url = request.repositoryUrl ?? remote.url;
+      await putStrayFilesAside(url); // the drive may have been at it since the backup was last asked
       const { exitCode, stdout, stderr } = await runAtRemote(
         store,
         [
@@ -170,7 +172,7 @@ export function createTransport(options: TransportOptions): Transport {
           ...(await receivingWithoutPrograms(store, remote.url)),
           ...offered.map(({ name: ref, expected = '' }) => `--force-with-lease=${ref}:${expected}`),
           '--',
-          request.repositoryUrl ?? remote.url,
+          url,
           ...offered.map(({ name: ref, head }) => `${head}:${ref}`),
         ],
         { remote: session, ...(signal && { signal }) },
