@@ -1,17 +1,16 @@
 import { Vector3 } from 'three';
 
 /** What a person can point at, in the frame of the model. */
-export type Feature =
+export type Feature = Shape & {
+  /** Where it was clicked, if nothing else of it is a place to measure from: on round surfaces, and on what a cut has opened. */
+  readonly place?: Vector3;
+};
+
+type Shape =
   | { readonly kind: 'corner'; readonly at: Vector3 }
   | { readonly kind: 'straight'; readonly from: Vector3; readonly to: Vector3 }
   | ({ readonly kind: 'arc' } & Circle)
-  | {
-      readonly kind: 'curve';
-      readonly length: number;
-      readonly at: Vector3;
-      /** Where it was clicked. */
-      readonly place?: Vector3;
-    }
+  | { readonly kind: 'curve'; readonly length: number; readonly at: Vector3 }
   | { readonly kind: 'plane'; readonly at: Vector3; readonly normal: Vector3 }
   | {
       readonly kind: 'cylinder';

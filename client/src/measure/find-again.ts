@@ -15,7 +15,7 @@ import {
   shapesOf,
   type Numbering,
 } from './numbering.ts';
-import { faceThrough, faceWithId, largestTriangle, type Outline } from './outlines.ts';
+import { faceThrough, faceWithId, isOnFace, largestTriangle, type Outline } from './outlines.ts';
 import { pointAt, toCorner, toEdge, toFace, type Pointed } from './pointing.ts';
 import { endsOf, followRound } from './rounds.ts';
 
@@ -71,7 +71,7 @@ export function findAgain(
   const part = alike[copy];
   const find = { corner: findCorner, edge: findEdge, face: findFace }[pick.kind];
   const found =
-    part && find(model, part, pick, shape ? [shape] : shapesOf(part.node), clicked?.outline[0]);
+    part && find(model, part, pick, shape ? [shape] : shapesOf(part.node), clicked?.feature.place);
   return found && copy > 0 ? keep(found, { ...found.pick.inPart!, copy }) : found;
 }
 
@@ -164,11 +164,15 @@ function findFace(
   const inside = largestTriangle(face);
   const middle = inside.getMidpoint(new Vector3()).applyMatrix4(toPart);
   const { inPart } = pick;
-  const known = clicked?.clone().applyMatrix4(toPart) ?? (inPart && vectorOf(inPart.through[0]!));
-  const place = face.isOfScan && known ? known : middle;
+  const pinned = inPart && vectorOf(inPart.through.at(-1)!);
+  // A rod may have become too short for it.
+  const isThere = pinned && isOnFace(face, pinned.clone().applyMatrix4(frame));
+  const place = clicked?.clone().applyMatrix4(toPart) ?? (isThere ? pinned : middle);
+  // A facet is found by its middle, which stays on it longer than a place near its end.
+  const places = face.isOfScan ? [place] : face.isOfRound ? [middle, place] : [middle];
   return keep(toFace(shape, face, place.clone().applyMatrix4(frame)), {
     ...(number >= 0 && { sign, number }),
-    through: [place.toArray()],
+    through: places.map((one) => one.toArray()),
     normal: inside.getNormal(new Vector3()).transformDirection(toPart).toArray(),
   });
 }

@@ -118,6 +118,9 @@ function formOf(feature: Feature): Form | undefined {
 const order = { point: 0, line: 1, plane: 2 };
 
 function between(one: Feature, other: Feature): Finding[] {
+  const areSides = one.kind === 'plane' && other.kind === 'plane';
+  // The endless plane of a ball's facet comes far closer than the facet itself.
+  if (one.place && other.place && !areSides) return [distance(one.place, other.place)];
   const forms = [formOf(one), formOf(other)].filter((form) => form !== undefined);
   const [a, b] = forms.toSorted((x, y) => order[x.kind] - order[y.kind]);
   if (!a || !b) return [];

@@ -10,6 +10,8 @@ export interface Outline {
   readonly normals?: readonly Vector3[];
   /** Of a face: whether it is one of the many small ones of a scan, which people don't see as a side. */
   readonly isOfScan?: boolean;
+  /** Of a face: whether it is one facet of something round, such as a ball or a rod. */
+  readonly isOfRound?: boolean;
 }
 
 const MOST_SEARCHED = 200_000; // triangles: among more, a plane would be looked for too long
@@ -29,8 +31,10 @@ export function faceAt(shape: Mesh, triangle: number): Outline {
   // Slivers beside rounded edges lean anywhere, so the largest triangle tells where the side looks to.
   const largest = largestTriangle({ points, normals: [clicked] });
   const normals = isRound(points, largest) ? [] : [normalOf(largest)];
-  const isOfScan = points.length === 3 && bendsAround(shape, start);
-  return { id: triangle, points, normals, isOfScan };
+  const bend = bendAround(shape, start);
+  const isFine = cornerCountOf(shape.geometry) >= 3 * FEWEST_OF_SCAN;
+  const isOfScan = points.length === 3 && isFine && bend > MOSTLY;
+  return { id: triangle, points, normals, isOfScan, isOfRound: bend > PARTLY };
 }
 
 export function faceWithId(shape: Mesh, id: number): Outline | undefined {
@@ -119,14 +123,16 @@ function trianglesOf(points: readonly Vector3[]): Triangle[] {
 const FEWEST_OF_SCAN = 1000; // triangles
 const BENT = Math.sin(Math.PI / 6); // more is an edge
 const FLAT = 1e-3; // the sine of 0.06 degrees
-const MOSTLY = 2.5; // times as much as lies flat: strips of rods and rounded corners have less around them
+// Times as much of the surface bends around a triangle as lies flat.
+const MOSTLY = 2.5; // strips of rods and rounded corners have less around them
+const PARTLY = 0.5; // the flat sides of rounded parts have less
 
 /**
- * Whether the surface goes on around a triangle, but bends there to all sides, as on scans and balls. Who clicks there means
- * the place. On strips of rods and rounded corners people mean a side, and measure to its plane.
+ * How much of the surface goes on around a triangle but bends there, compared with what lies flat. Where it bends to all
+ * sides, as on scans and most of a ball, people mean the place that they click. On strips of rods and rounded corners they
+ * mean a side, but from a place elsewhere to such a facet only the distance to where it was clicked is one that is there.
  */
-function bendsAround(shape: Mesh, start: number): boolean {
-  if (cornerCountOf(shape.geometry) < 3 * FEWEST_OF_SCAN) return false;
+function bendAround(shape: Mesh, start: number): number {
   const normal = normalOf(triangleAt(shape, start));
   let [bent, flat] = [0, 0];
   for (const first of trianglesTouching(shape.geometry, start)) {
@@ -137,7 +143,12 @@ function bendsAround(shape: Mesh, start: number): boolean {
     if (sine < FLAT) flat += triangle.getArea();
     else bent += triangle.getArea();
   }
-  return bent > MOSTLY * flat;
+  return bent / flat;
+}
+
+/** Whether a place in the plane of a face lies on it. */
+export function isOnFace({ points }: Outline, place: Vector3): boolean {
+  return trianglesOf(points).some((triangle) => triangle.containsPoint(place));
 }
 
 /** Where the triangles begin that share a corner with this one, and it itself. */

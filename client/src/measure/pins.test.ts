@@ -240,6 +240,27 @@ test('a pinned corner is gone while a round has taken its place', async () => {
   expect(pins.readIn(model)).toEqual([20]);
 });
 
+test('a pin near the end of a rod stays while the rod gets shorter', async () => {
+  const sourceOf = (length: number) => `cylinder(r = 5, h = ${length}, $fn = 32);`;
+  const model = await showModel('rod.scad', sourceOf(20));
+  const [clicker, width] = [new Clicker(model), 10 * Math.cos(Math.PI / 32)];
+  const picks = [-1, 1].map((side) => {
+    const angle = (side * Math.PI) / 2 + Math.PI / 32;
+    const normal = new Vector3(Math.cos(angle), Math.sin(angle), 0);
+    const place = normal
+      .clone()
+      .multiplyScalar(width / 2)
+      .setZ(18);
+    return clicker.clickOn(place.divideScalar(1000), normal, 0.02)!.pick;
+  });
+  const pins = new Pins([picks]);
+  for (const length of [20, 16, 20]) {
+    expect(pins.readIn(await showModel('rod.scad', sourceOf(length)))).toEqual([
+      expect.closeTo(width, 1),
+    ]);
+  }
+});
+
 test('a click on a face means that one where faces begin at the same corner', async () => {
   const model = await showModel(
     'box.kcl',

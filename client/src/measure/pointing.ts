@@ -90,7 +90,7 @@ function lineAt(
  */
 function cutFaceAt({ point }: CutFaceHit): Pointed {
   const pick: ViewPick = { part: '', kind: 'face', index: 0, at: point.toArray() };
-  return { pick, feature: { kind: 'corner', at: point }, outline: [point] };
+  return { pick, feature: placeOn(point), outline: [point] };
 }
 
 export function toEdge(
@@ -116,13 +116,19 @@ export function toCorner(shape: LineSegments, at: Vector3): Pointed {
 /** The place is where the face was clicked. */
 export function toFace(
   shape: Mesh,
-  { id, points, normals, isOfScan }: Outline,
+  { id, points, normals, isOfScan, isOfRound }: Outline,
   place: Vector3,
 ): Pointed {
   const at = points[0]!;
   const pick: ViewPick = { part: partOf(shape), kind: 'face', index: id, at: at.toArray() };
-  if (isOfScan) return { pick, feature: { kind: 'corner', at: place }, outline: [place], shape };
-  return { pick, feature: describeFace(points, at, normals), outline: points, shape };
+  if (isOfScan) return { pick, feature: placeOn(place), outline: [place], shape };
+  const side = describeFace(points, at, normals);
+  const feature = isOfRound && side.kind === 'plane' ? { ...side, place } : side;
+  return { pick, feature, outline: points, shape };
+}
+
+function placeOn(place: Vector3): Feature {
+  return { kind: 'corner', at: place, place };
 }
 
 function partOf(object: Object3D): string {

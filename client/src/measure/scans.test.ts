@@ -1,6 +1,13 @@
 import { createRandom } from '@zorlen/core/testing';
 import { writeStlCorners } from '@zorlen/gltf';
-import { CylinderGeometry, IcosahedronGeometry, Vector3 } from 'three';
+import {
+  CylinderGeometry,
+  IcosahedronGeometry,
+  LatheGeometry,
+  Vector2,
+  Vector3,
+  type BufferGeometry,
+} from 'three';
 import { expect, test } from 'vitest';
 import { findPin, renewPins } from './find-again.ts';
 import { measure } from './findings.ts';
@@ -57,6 +64,62 @@ test('two clicks on a scan tell what lies between them, and so does their pin', 
   }
 });
 
+/** A ball as OpenSCAD writes it: its rings begin beside the poles, and numbers have six digits. */
+function ballWith(segments: number): Vector3[] {
+  const rings = segments / 2;
+  const profile = Array.from({ length: rings }, (_, ring) => {
+    const angle = ((ring + 0.5) * Math.PI) / rings;
+    return new Vector2(20 * Math.sin(angle), -20 * Math.cos(angle));
+  });
+  const poles = [profile[0]!, profile.at(-1)!].map(({ y }) => new Vector2(0, y));
+  const ball = new LatheGeometry([poles[0]!, ...profile, poles[1]!], segments);
+  return cornersOf(ball.rotateX(Math.PI / 2)).map(
+    (corner) => new Vector3(...corner.toArray().map((length) => Number(length.toPrecision(6)))),
+  );
+}
+
+function cornersOf({ attributes, index }: BufferGeometry): Vector3[] {
+  return Array.from(index!.array, (vertex) =>
+    new Vector3().fromBufferAttribute(attributes['position']!, vertex),
+  );
+}
+
+test('distances on a ball of facets, whole or cut open, lie between the clicks, and stay so in a pin', async () => {
+  const ball = ballWith(64);
+  const model = await showMesh(ball);
+  const again = await showMesh(ball);
+  const whole = new Clicker(model);
+  const opened = new Clicker(model, { axis: 'x', offset: 0 });
+  const random = randomFrom(createRandom(1));
+  const clickOnBall = (clicker: Clicker) => {
+    const direction = new Vector3(random(0.1, 1), random(-1, 1), random(-1, 1)).normalize();
+    const place = direction.clone().multiplyScalar(0.02);
+    return { place, found: clicker.clickOn(place, direction, 0.05)! };
+  };
+  const clickInCut = () => {
+    const place = new Vector3(0, random(-10, 10), random(-10, 10)).divideScalar(1000);
+    return { place, found: opened.clickOn(place, new Vector3(-1, 0.1, 0.2), 0.05)! };
+  };
+  let count = 0;
+  for (let pair = 0; pair < 100; pair += 1) {
+    for (const clicks of [
+      [clickOnBall(whole), clickOnBall(whole)],
+      [clickInCut(), clickOnBall(opened)],
+    ]) {
+      const [one, other] = clicks.map(({ found }) => found);
+      if (clicks.every(({ found }) => found.feature.kind === 'plane')) continue; // they tell an angle
+      const told = distanceBetween([one, other]);
+      const real = 1000 * clicks[0]!.place.distanceTo(clicks[1]!.place);
+      expect(Math.abs(told - real)).toBeLessThan(SLACK);
+      count += 1;
+      if (one!.pick.part === '') continue; // what a cut has opened can't be pinned
+      const pins = renewPins(again, [{ picks: [one!.pick, other!.pick] }]);
+      expect(distanceBetween(findPin(again, pins[0]!))).toBeCloseTo(told, 6);
+    }
+  }
+  expect(count).toBeGreaterThan(100);
+});
+
 test('in a cut through a scan in its tray, clicks tell the gap, the wall and what lies between hatched faces', async () => {
   const tray = [...surfaceAround(1.5).toReversed(), ...surfaceAround(3.5)];
   const model = await showMesh([...surfaceAround(0), ...tray]);
@@ -82,12 +145,11 @@ test('in a cut through a scan in its tray, clicks tell the gap, the wall and wha
 });
 
 test('a strip of a rod stays a side, from which its opposite one has a distance', async () => {
-  const { attributes, index } = new CylinderGeometry(10, 10, 10, 300).rotateX(Math.PI / 2);
-  const corners = Array.from(index!.array, (vertex) => {
-    const corner = new Vector3().fromBufferAttribute(attributes['position']!, vertex);
-    // In files, the two triangles of a strip hardly lie in one plane.
-    return corner.applyAxisAngle(new Vector3(0, 0, 1), corner.z > 0 ? 8e-4 : 0);
-  });
+  const rod = new CylinderGeometry(10, 10, 10, 300).rotateX(Math.PI / 2);
+  // In files, the two triangles of a strip hardly lie in one plane.
+  const corners = cornersOf(rod).map((corner) =>
+    corner.applyAxisAngle(new Vector3(0, 0, 1), corner.z > 0 ? 8e-4 : 0),
+  );
   const clicker = new Clicker(await showMesh(corners));
   const clicks = [-1, 1].map((side) =>
     clicker.clickOn(new Vector3(side * 0.01, 0, side * 0.003), new Vector3(side, 0, 0), 0.05),
