@@ -2,7 +2,7 @@ import { Vector3 } from 'three';
 
 /** What a person can point at, in the frame of the model. */
 export type Feature = Shape & {
-  /** Where it was clicked, if nothing else of it is a place to measure from: on round surfaces, and on what a cut has opened. */
+  /** Where it was clicked, if that is what people mean: on facets of round things, and on hatched faces and curves of a cut. */
   readonly place?: Vector3;
 };
 

@@ -168,8 +168,9 @@ function findFace(
   // A rod may have become too short for it.
   const isThere = pinned && isOnFace(face, pinned.clone().applyMatrix4(frame));
   const place = clicked?.clone().applyMatrix4(toPart) ?? (isThere ? pinned : middle);
-  // A facet is found by its middle, which stays on it longer than a place near its end.
-  const places = face.isOfScan ? [place] : face.isOfRound ? [middle, place] : [middle];
+  const places = face.isOfScan ? [place] : [middle];
+  // A facet is found by its middle, which stays on it longer than a place near its end. Earlier versions kept only that.
+  if (face.isOfRound && !places[0]!.equals(place)) places.push(place);
   return keep(toFace(shape, face, place.clone().applyMatrix4(frame)), {
     ...(number >= 0 && { sign, number }),
     through: places.map((one) => one.toArray()),

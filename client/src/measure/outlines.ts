@@ -26,12 +26,13 @@ export function faceAt(shape: Mesh, triangle: number): Outline {
   const start = 3 * triangle;
   const group = faceGroups?.find((face) => face.start <= start && start < face.start + face.count);
   if (group) return namedFace(shape, group);
-  const points = trianglesInPlane(shape, triangle);
+  const corners = cornersInPlane(shape, start);
+  const points = cornersOf(shape, corners);
   const clicked = normalOf(triangleAt(shape, start));
   // Slivers beside rounded edges lean anywhere, so the largest triangle tells where the side looks to.
   const largest = largestTriangle({ points, normals: [clicked] });
   const normals = isRound(points, largest) ? [] : [normalOf(largest)];
-  const bend = bendAround(shape, start);
+  const bend = bendAround(shape, corners, clicked);
   const isFine = cornerCountOf(shape.geometry) >= 3 * FEWEST_OF_SCAN;
   const isOfScan = points.length === 3 && isFine && bend > MOSTLY;
   return { id: triangle, points, normals, isOfScan, isOfRound: bend > PARTLY };
@@ -123,19 +124,20 @@ function trianglesOf(points: readonly Vector3[]): Triangle[] {
 const FEWEST_OF_SCAN = 1000; // triangles
 const BENT = Math.sin(Math.PI / 6); // more is an edge
 const FLAT = 1e-3; // the sine of 0.06 degrees
-// Times as much of the surface bends around a triangle as lies flat.
+// How many times as much bends around a face as lies flat.
 const MOSTLY = 2.5; // strips of rods and rounded corners have less around them
 const PARTLY = 0.5; // the flat sides of rounded parts have less
+const MOST_OF_FACET = 1000; // triangles: OpenSCAD closes a ball of 1,000 segments with as many, and only sides have more
 
 /**
- * How much of the surface goes on around a triangle but bends there, compared with what lies flat. Where it bends to all
- * sides, as on scans and most of a ball, people mean the place that they click. On strips of rods and rounded corners they
- * mean a side, but from a place elsewhere to such a facet only the distance to where it was clicked is one that is there.
+ * How much of the surface goes on around a face but bends there, compared with what lies flat. Where it bends to all sides,
+ * as on scans and most of a ball, people mean the place that they click. On strips of rods and rounded corners they mean a
+ * side, but from a place elsewhere to such a facet only the distance to where it was clicked is one that is there.
  */
-function bendAround(shape: Mesh, start: number): number {
-  const normal = normalOf(triangleAt(shape, start));
+function bendAround(shape: Mesh, corners: readonly number[], normal: Vector3): number {
+  if (corners.length > 3 * MOST_OF_FACET) return 0;
   let [bent, flat] = [0, 0];
-  for (const first of trianglesTouching(shape.geometry, start)) {
+  for (const first of trianglesTouching(shape.geometry, corners)) {
     const triangle = triangleAt(shape, first);
     const other = normalOf(triangle);
     const sine = other.clone().cross(normal).length();
@@ -151,17 +153,25 @@ export function isOnFace({ points }: Outline, place: Vector3): boolean {
   return trianglesOf(points).some((triangle) => triangle.containsPoint(place));
 }
 
-/** Where the triangles begin that share a corner with this one, and it itself. */
-function trianglesTouching({ index, attributes }: BufferGeometry, start: number): Set<number> {
+/** Where the triangles begin that have one of these corners. */
+function trianglesTouching(
+  { index, attributes }: BufferGeometry,
+  corners: readonly number[],
+): Set<number> {
   const positions = attributes['position']!;
   const vertexAt = (corner: number) => (index ? index.getX(corner) : corner);
-  const placeOf = (vertex: number) => new Vector3().fromBufferAttribute(positions, vertex);
-  const own = [start, start + 1, start + 2].map((corner) => placeOf(vertexAt(corner)));
+  const placeOf = (vertex: number) =>
+    [positions.getX(vertex), positions.getY(vertex), positions.getZ(vertex)].join();
+  const vertices = corners.map(vertexAt);
+  const own = new Set(vertices.map(placeOf));
+  const ownX = new Set(vertices.map((vertex) => positions.getX(vertex)));
+  const [least, most] = [Math.min(...ownX), Math.max(...ownX)];
   const touching = new Set<number>();
   for (let corner = 0; corner < (index ?? positions).count; corner += 1) {
     const vertex = vertexAt(corner);
     const x = positions.getX(vertex);
-    const isShared = own.some((place) => place.x === x && place.equals(placeOf(vertex)));
+    // The first checks are quick, and pass over nearly all others.
+    const isShared = x >= least && x <= most && ownX.has(x) && own.has(placeOf(vertex));
     if (isShared) touching.add(corner - (corner % 3));
   }
   return touching;
@@ -175,18 +185,19 @@ function normalOf(triangle: Triangle): Vector3 {
   return triangle.getNormal(new Vector3());
 }
 
-function trianglesInPlane(shape: Mesh, triangle: number): Vector3[] {
-  const cornersFrom = (first: number) => cornersOf(shape, [first, first + 1, first + 2]);
-  const own = cornersFrom(3 * triangle);
+/** Those of all triangles in the plane of the one that begins there. */
+function cornersInPlane(shape: Mesh, start: number): number[] {
+  const cornersFrom = (first: number) => [first, first + 1, first + 2];
+  const own = cornersFrom(start);
   const count = cornerCountOf(shape.geometry);
   if (count > 3 * MOST_SEARCHED) return own;
-  const [a, b, c] = own as [Vector3, Vector3, Vector3];
+  const [a, b, c] = cornersOf(shape, own) as [Vector3, Vector3, Vector3];
   const normal = b.clone().sub(a).cross(c.clone().sub(a)).normalize();
   const size = Math.max(a.distanceTo(b), a.distanceTo(c));
-  const found: Vector3[] = [];
+  const found: number[] = [];
   for (let first = 0; first < count; first += 3) {
     const corners = cornersFrom(first);
-    const isInPlane = corners.every(
+    const isInPlane = cornersOf(shape, corners).every(
       (corner) => Math.abs(corner.clone().sub(a).dot(normal)) < size * 1e-5,
     );
     if (isInPlane) found.push(...corners);

@@ -240,25 +240,33 @@ test('a pinned corner is gone while a round has taken its place', async () => {
   expect(pins.readIn(model)).toEqual([20]);
 });
 
-test('a pin near the end of a rod stays while the rod gets shorter', async () => {
+test('a pin near the end of a rod stays while the rod gets shorter or longer, and on the rod', async () => {
   const sourceOf = (length: number) => `cylinder(r = 5, h = ${length}, $fn = 32);`;
-  const model = await showModel('rod.scad', sourceOf(20));
-  const [clicker, width] = [new Clicker(model), 10 * Math.cos(Math.PI / 32)];
+  const clicker = new Clicker(await showModel('rod.scad', sourceOf(20)));
+  const width = 0.01 * Math.cos(Math.PI / 32);
   const picks = [-1, 1].map((side) => {
     const angle = (side * Math.PI) / 2 + Math.PI / 32;
     const normal = new Vector3(Math.cos(angle), Math.sin(angle), 0);
-    const place = normal
-      .clone()
-      .multiplyScalar(width / 2)
-      .setZ(18);
-    return clicker.clickOn(place.divideScalar(1000), normal, 0.02)!.pick;
+    const place = normal.clone().multiplyScalar(width / 2);
+    return clicker.clickOn(place.setZ(0.018), normal, 0.02)!.pick;
   });
-  const pins = new Pins([picks]);
-  for (const length of [20, 16, 20]) {
-    expect(pins.readIn(await showModel('rod.scad', sourceOf(length)))).toEqual([
-      expect.closeTo(width, 1),
-    ]);
+  // Earlier versions have saved only the place by which a side is found.
+  const earlier = picks.map(({ inPart, ...pick }) => {
+    return { ...pick, inPart: { ...inPart!, through: inPart!.through.slice(0, 1) } };
+  });
+  let pins: readonly ViewMeasurement[] = [{ picks }, { picks: earlier, first: earlier }];
+  let heights: readonly number[] = [];
+  for (const length of [20, 16, 90, 20]) {
+    const model = await showModel('rod.scad', sourceOf(length));
+    const found = pins.map((pin) => findPin(model, pin));
+    for (const [one, other] of found) {
+      expect(measure(one!.feature, other!.feature)[0]!.value).toBeCloseTo(width, 6);
+    }
+    heights = found.flat().map(({ feature }) => 1000 * feature.place!.z);
+    expect(Math.max(...heights)).toBeLessThan(length);
+    pins = renewPins(model, pins);
   }
+  expect(heights.slice(0, 2)).toEqual([expect.closeTo(18), expect.closeTo(18)]);
 });
 
 test('a click on a face means that one where faces begin at the same corner', async () => {

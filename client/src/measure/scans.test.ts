@@ -91,8 +91,10 @@ test('distances on a ball of facets, whole or cut open, lie between the clicks, 
   const whole = new Clicker(model);
   const opened = new Clicker(model, { axis: 'x', offset: 0 });
   const random = randomFrom(createRandom(1));
-  const clickOnBall = (clicker: Clicker) => {
-    const direction = new Vector3(random(0.1, 1), random(-1, 1), random(-1, 1)).normalize();
+  const anywhere = () => new Vector3(random(0.1, 1), random(-1, 1), random(-1, 1));
+  const onTop = () => new Vector3(random(0.01, 0.03), random(0.01, 0.03), 1); // it is flat there
+  const clickOnBall = (clicker: Clicker, towards = anywhere()) => {
+    const direction = towards.normalize();
     const place = direction.clone().multiplyScalar(0.02);
     return { place, found: clicker.clickOn(place, direction, 0.05)! };
   };
@@ -104,6 +106,7 @@ test('distances on a ball of facets, whole or cut open, lie between the clicks, 
   for (let pair = 0; pair < 100; pair += 1) {
     for (const clicks of [
       [clickOnBall(whole), clickOnBall(whole)],
+      [clickOnBall(whole), clickOnBall(whole, onTop())],
       [clickInCut(), clickOnBall(opened)],
     ]) {
       const [one, other] = clicks.map(({ found }) => found);
