@@ -273,7 +273,10 @@ test('the view follows to the text of another model, but not to a part, and find
   await app.until(isAsLeft);
 
   for (const name of ['bolt', 'tag', 'shelf', 'bolt', 'shelf', 'tag']) {
-    await app.inPage(chooseTab(`${name}.scad`)); // quicker than any of them is built
+    await app.inPage(chooseTab(`${name}.scad`));
+    // Quicker than any of them is built. A tab comes to the front a moment after its click; until then, a click on the one
+    // that is still there does nothing.
+    await app.until(`${front}.endsWith(',${name}.scad')`);
   }
   await sees('tag.scad', 'tag.scad', '25 × 10 × 1 mm');
 });
@@ -563,8 +566,7 @@ function chooseTab(title: string): string {
 
 async function rename(app: DrivenApp, path: string, name: string): Promise<void> {
   const row = `document.querySelector('#files [title="${path}"]')`;
-  await app.inPage(`${row}.focus()`);
-  await app.until(`${row}.tabIndex === 0`);
+  await app.until(`${row}?.focus(); ${row}?.tabIndex === 0`); // it may not be drawn yet
   await app.inPage(
     `${row}.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`,
   );
