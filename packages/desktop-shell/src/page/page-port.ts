@@ -3,6 +3,8 @@ import type { Message } from '../wire/frames.ts';
 import { LateLink } from '../wire/links.ts';
 import type { LinkReceiver } from '../wire/links.ts';
 
+type PostOptions = NonNullable<Parameters<MessagePort['postMessage']>[1]>;
+
 /**
  * A page's end of a channel: a real MessagePort, backed by a connection. Browsers don't tell a port
  * that its far end is gone, so `close` is fired here, once and after the last message. That needs
@@ -26,14 +28,8 @@ export class PagePort implements LinkReceiver {
     this.#onEnd = onEnd;
 
     port1.addEventListener('message', ({ data, ports }) => {
-      if (data === this.#lastMessage) {
-        this.#closedHere = true;
-        this.link.end(this.#onEnd);
-        return;
-      }
-      for (const port of ports) port.close();
-      if (ports.length > 0) throw new Error('A page cannot send ports through a port.');
-      this.link.send(encodeFrame(data));
+      if (data === this.#lastMessage) this.link.end(this.#onEnd);
+      else this.#send(data, ports);
     });
     port1.start();
     port2.addEventListener('message', () => {
@@ -43,10 +39,25 @@ export class PagePort implements LinkReceiver {
     port2.addEventListener('close', (event) => {
       if (event !== this.#closeEvent) event.stopImmediatePropagation(); // Node.js has its own
     });
+    // What is posted leaves at once. A page that goes away may deliver nothing more to the other end, and the value that was
+    // typed last would be lost.
+    port2.postMessage = (data: unknown, options: PostOptions | PostOptions['transfer'] = {}) => {
+      const { transfer = [] } = Array.isArray(options) ? { transfer: options } : options;
+      const copy: unknown = structuredClone(data, { transfer });
+      const ports = transfer.filter((one) => one instanceof MessagePort);
+      if (!this.#closedHere) this.#send(copy, ports);
+    };
     port2.close = () => {
-      port2.postMessage(this.#lastMessage); // what was posted before it still gets out
+      this.#closedHere = true;
+      MessagePort.prototype.postMessage.call(port2, this.#lastMessage);
       MessagePort.prototype.close.call(port2);
     };
+  }
+
+  #send(data: unknown, ports: readonly MessagePort[]): void {
+    for (const port of ports) port.close();
+    if (ports.length > 0) throw new Error('A page cannot send ports through a port.');
+    this.link.send(encodeFrame(data));
   }
 
   receive({ data, parts }: Message): void {
