@@ -93,7 +93,20 @@ const script = defineKernel({
 const source = { path: 'a.js' };
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 
+/**
+ * Libraries that other test files have loaded into this process may have changed the console, as KCL's does. That is put back
+ * behind the first script, which counts as the one that changed it, and is forgotten.
+ */
+async function runFirstScript(): Promise<void> {
+  const { client } = await startHost({
+    files: { 'a.js': '1' },
+    runtime: { kernels: [script()], bundlers: [createBundler().registration] },
+  });
+  await client.open({ source }).evaluation();
+}
+
 test('a script is bundled again when it changes, and runs again when that changes the bundle', async () => {
+  await runFirstScript();
   const bundler = createBundler();
   const { client } = await startHost({
     files: { 'a.js': '3' },
