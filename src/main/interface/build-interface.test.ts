@@ -9,7 +9,8 @@ const fullDisk = '/dev/full';
 
 test.runIf(existsSync(fullDisk))('a build for which the disk has no room says so', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'qiv-interface-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  // The bundler may still write other files when the build has failed.
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   symlinkSync(fullDisk, join(folder, 'preload.js'));
   await assert.rejects(buildInterface(folder), { code: 'ENOSPC' });
 });
