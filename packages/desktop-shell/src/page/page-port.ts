@@ -45,7 +45,7 @@ export class PagePort implements LinkReceiver {
       const { transfer = [] } = Array.isArray(options) ? { transfer: options } : options;
       const copy: unknown = structuredClone(data, { transfer });
       const ports = transfer.filter((one) => one instanceof MessagePort);
-      if (!this.#closedHere) this.#send(copy, ports);
+      if (!this.#closedHere && !this.#farEndGone) this.#send(copy, ports);
     };
     port2.close = () => {
       this.#closedHere = true;
