@@ -156,7 +156,9 @@ test('a program is given only if it is the one that the job names', async () => 
 test.runIf(canRun('vsftpd'))('a program is uploaded to the pinned server alone', async () => {
   const root = mkdtempSync(join(tmpdir(), 'machine-ftp-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
-  const port = await freeUdpPort();
+  const placeholder = createTcpServer(); // the server can't look for a free port itself
+  const { port } = await listen(placeholder);
+  await once(placeholder.close(), 'close');
   for (const [name, mode] of [
     ['in', 0o777],
     ['empty', 0o755],
