@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { test } from 'vitest';
-import { isReady, open, openWithMachine } from '../fixtures/opened-bench.ts';
+import { open, openWithMachine } from '../fixtures/opened-bench.ts';
 import { watchMachines } from '../fixtures/bench.ts';
 
 const program = join(import.meta.dirname, '../fixtures/dying-host.ts');
@@ -19,7 +19,8 @@ test('whatever is sent at once, and repeated, a crash leaves a log that can be r
   }
   const page = (await open(storeRoot)).connect();
   const shown = watchMachines(page);
-  const { snapshot } = await shown.until(isReady);
+  // Where the last host died while it moved the machine, that goes on for up to a minute.
+  const { snapshot } = await shown.until(({ freshness }) => !freshness);
   shown.close();
   assert.deepEqual(snapshot.alerts, []);
   const lamp = { componentId: 'lamp', action: 'switch.set', parameters: { on: false } };
