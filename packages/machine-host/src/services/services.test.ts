@@ -19,6 +19,7 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { freeUdpPort } from '../fixtures/bench.ts';
 import { startCamera } from '../fixtures/camera.ts';
 import { createCertificate } from '../fixtures/certificate.ts';
+import { freePort } from '../fixtures/free-port.ts';
 import { createFileSecretVault } from '../secrets/file-vault.ts';
 import { createMachineSecretStore } from '../secrets/secret-store.ts';
 import { createNodeMachineRuntime } from './runtime.ts';
@@ -156,9 +157,7 @@ test('a program is given only if it is the one that the job names', async () => 
 test.runIf(canRun('vsftpd'))('a program is uploaded to the pinned server alone', async () => {
   const root = mkdtempSync(join(tmpdir(), 'machine-ftp-'));
   onTestFinished(() => rmSync(root, { recursive: true }));
-  const placeholder = createTcpServer(); // the server can't look for a free port itself
-  const { port } = await listen(placeholder);
-  await once(placeholder.close(), 'close');
+  const port = await freePort();
   for (const [name, mode] of [
     ['in', 0o777],
     ['empty', 0o755],
