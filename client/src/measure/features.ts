@@ -11,7 +11,13 @@ type Shape =
   | { readonly kind: 'straight'; readonly from: Vector3; readonly to: Vector3 }
   | ({ readonly kind: 'arc' } & Circle)
   | { readonly kind: 'curve'; readonly length: number; readonly at: Vector3 }
-  | { readonly kind: 'plane'; readonly at: Vector3; readonly normal: Vector3 }
+  | {
+      readonly kind: 'plane';
+      readonly at: Vector3;
+      readonly normal: Vector3;
+      /** Of a facet of something round: three for each of its triangles. Of other sides, the whole plane counts. */
+      readonly corners?: readonly Vector3[];
+    }
   | {
       readonly kind: 'cylinder';
       readonly at: Vector3;

@@ -166,7 +166,7 @@ function findFace(
   const { inPart } = pick;
   const pinned = inPart && vectorOf(inPart.through.at(-1)!);
   // A rod may have become too short for it.
-  const isThere = pinned && isOnFace(face, pinned.clone().applyMatrix4(frame));
+  const isThere = pinned && isOnFace(face.points, pinned.clone().applyMatrix4(frame));
   const place = clicked?.clone().applyMatrix4(toPart) ?? (isThere ? pinned : middle);
   const places = face.isOfScan ? [place] : [middle];
   // A facet is found by its middle, which stays on it longer than a place near its end. Earlier versions kept only that.

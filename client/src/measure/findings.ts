@@ -1,5 +1,6 @@
 import { MathUtils, Vector3 } from 'three';
 import type { Feature } from './features.ts';
+import { isOnFace } from './outlines.ts';
 
 /** What a measurement tells: a length in metres, or an angle in degrees. */
 export interface Finding {
@@ -119,8 +120,10 @@ const order = { point: 0, line: 1, plane: 2 };
 
 function between(one: Feature, other: Feature): Finding[] {
   const areSides = one.kind === 'plane' && other.kind === 'plane';
-  // The endless plane of a ball's facet comes far closer than the facet itself.
-  if (one.place && other.place && !areSides) return [distance(one.place, other.place)];
+  if (one.place && other.place && !areSides) {
+    const straight = straightTo(other, one.place) ?? straightTo(one, other.place);
+    return [straight ?? distance(one.place, other.place)];
+  }
   const forms = [formOf(one), formOf(other)].filter((form) => form !== undefined);
   const [a, b] = forms.toSorted((x, y) => order[x.kind] - order[y.kind]);
   if (!a || !b) return [];
@@ -137,6 +140,17 @@ function between(one: Feature, other: Feature): Finding[] {
   const value = a.kind === b.kind ? angle : 90 - angle;
   const told: Finding = { kind: 'angle', value, points: [a.at, b.at] };
   return a.kind === 'line' && b.kind === 'line' ? [told, ...shortest(a, b)] : [told];
+}
+
+/**
+ * The shortest way from a place to a facet, as through a wall with a gentle bend. The endless plane of a ball's facet comes
+ * far closer than the facet itself, and a line of a cut lies on the very sides that it goes along.
+ */
+function straightTo(facet: Feature, place: Vector3): Finding | undefined {
+  if (facet.kind !== 'plane' || !facet.corners) return undefined;
+  const { at, normal, corners } = facet;
+  const told = distance(place, footOnPlane(place, { kind: 'plane', at, direction: normal }));
+  return told.value > TOUCHING && isOnFace(corners, told.points[1]) ? told : undefined;
 }
 
 type Directed = Extract<Form, { readonly direction: Vector3 }>;

@@ -148,9 +148,9 @@ function bendAround(shape: Mesh, corners: readonly number[], normal: Vector3): n
   return bent / flat;
 }
 
-/** Whether a place in the plane of a face lies on it. */
-export function isOnFace({ points }: Outline, place: Vector3): boolean {
-  return trianglesOf(points).some((triangle) => triangle.containsPoint(place));
+/** Whether a place in the plane of a face lies on it. It has three corners for each triangle. */
+export function isOnFace(corners: readonly Vector3[], place: Vector3): boolean {
+  return trianglesOf(corners).some((triangle) => triangle.containsPoint(place));
 }
 
 /** Where the triangles begin that have one of these corners. */

@@ -123,7 +123,7 @@ export function toFace(
   const pick: ViewPick = { part: partOf(shape), kind: 'face', index: id, at: at.toArray() };
   if (isOfScan) return { pick, feature: placeOn(place), outline: [place], shape };
   const side = describeFace(points, at, normals);
-  const feature = isOfRound && side.kind === 'plane' ? { ...side, place } : side;
+  const feature = isOfRound && side.kind === 'plane' ? { ...side, place, corners: points } : side;
   return { pick, feature, outline: points, shape };
 }
 

@@ -147,6 +147,25 @@ test('in a cut through a scan in its tray, clicks tell the gap, the wall and wha
   }
 });
 
+test('in a cut through a bent sheet, clicks tell how thick it is, but along one side what lies between them', async () => {
+  const sheet = `rotate([90, 0, 90]) linear_extrude(60, center = true)
+    polygon([[0, 0], [40, 0], [80, 12], [79, 14], [40, 2], [0, 2]]);`;
+  const clicker = new Clicker(await showModel('sheet.scad', sheet), { axis: 'x', offset: 0 });
+  const random = randomFrom(createRandom(1));
+  for (let count = 0; count < 40; count += 1) {
+    const clickOnLine = (height: number) => {
+      const place = new Vector3(0, random(2, 38), height);
+      const towards = new Vector3(-1, 0.1, 0.2);
+      return { place, found: clicker.clickOn(place.clone().divideScalar(1000), towards, 0.05) };
+    };
+    const side = new Vector3(random(2, 28), random(2, 38), 2);
+    const onSide = clicker.clickOn(side.clone().divideScalar(1000), new Vector3(0.1, 0.1, 1), 0.05);
+    const [lower, upper] = [clickOnLine(0), clickOnLine(2)];
+    expect(distanceBetween([lower.found, onSide])).toBeCloseTo(2, 3);
+    expect(distanceBetween([onSide, upper.found])).toBeCloseTo(upper.place.distanceTo(side), 3);
+  }
+});
+
 test('a strip of a rod stays a side, from which its opposite one has a distance', async () => {
   const rod = new CylinderGeometry(10, 10, 10, 300).rotateX(Math.PI / 2);
   // In files, the two triangles of a strip hardly lie in one plane.
