@@ -159,19 +159,19 @@ function trianglesTouching(
   corners: readonly number[],
 ): Set<number> {
   const positions = attributes['position']!;
-  const vertexAt = (corner: number) => (index ? index.getX(corner) : corner);
-  const placeOf = (vertex: number) =>
-    [positions.getX(vertex), positions.getY(vertex), positions.getZ(vertex)].join();
-  const vertices = corners.map(vertexAt);
-  const own = new Set(vertices.map(placeOf));
-  const ownX = new Set(vertices.map((vertex) => positions.getX(vertex)));
-  const [least, most] = [Math.min(...ownX), Math.max(...ownX)];
+  // One number tells places apart: on a large relief, a text of each corner would hold up the pointer.
+  const placeOf = (corner: number) => {
+    const vertex = index ? index.getX(corner) : corner;
+    const [x, y, z] = [positions.getX(vertex), positions.getY(vertex), positions.getZ(vertex)];
+    return x + Math.E * y + Math.PI * z;
+  };
+  const own = new Set(corners.map(placeOf));
+  const [least, most] = [Math.min(...own), Math.max(...own)];
   const touching = new Set<number>();
   for (let corner = 0; corner < (index ?? positions).count; corner += 1) {
-    const vertex = vertexAt(corner);
-    const x = positions.getX(vertex);
+    const place = placeOf(corner);
     // The first checks are quick, and pass over nearly all others.
-    const isShared = x >= least && x <= most && ownX.has(x) && own.has(placeOf(vertex));
+    const isShared = place >= least && place <= most && own.has(place);
     if (isShared) touching.add(corner - (corner % 3));
   }
   return touching;
