@@ -146,7 +146,8 @@ test.runIf(process.platform === 'linux')(
         (await listImportSource(chosen, 'way')).rows.map(({ name }) => name).join(),
     };
     const seen = new Set<string>();
-    for (let round = 0; round < 1500; round += 1) {
+    // On a slow computer, the folder may be in its place at none of so many reads.
+    for (let round = 0; round < 1500 || seen.size < 2; round += 1) {
       for (const [what, read] of Object.entries(reads)) {
         const answer = await read().catch((error) => error.code as string);
         if (!['ENOENT', 'ENOTDIR', 'ELOOP', 'ESTALE'].includes(answer))
