@@ -132,7 +132,7 @@ const MOST_OF_FACET = 1000; // triangles: OpenSCAD closes a ball of 1,000 segmen
 /**
  * How much of the surface goes on around a face but bends there, compared with what lies flat. Where it bends to all sides,
  * as on scans and most of a ball, people mean the place that they click. On strips of rods and rounded corners they mean a
- * side, but from a place elsewhere to such a facet only the distance to where it was clicked is one that is there.
+ * side, but from a place elsewhere, its plane counts only as far as the facet goes.
  */
 function bendAround(shape: Mesh, corners: readonly number[], normal: Vector3): number {
   if (corners.length > 3 * MOST_OF_FACET) return 0;
@@ -148,9 +148,17 @@ function bendAround(shape: Mesh, corners: readonly number[], normal: Vector3): n
   return bent / flat;
 }
 
-/** Whether a place in the plane of a face lies on it. It has three corners for each triangle. */
+const ON_BORDER = 1e-4; // of a triangle's height: JSCAD's rounding moves borders by some hundred-thousandths of it
+
+/**
+ * Whether a place in the plane of a face lies on it. It has three corners for each triangle. The foot of a wall lies on the
+ * border of the floor beside it, as far as numbers can tell.
+ */
 export function isOnFace(corners: readonly Vector3[], place: Vector3): boolean {
-  return trianglesOf(corners).some((triangle) => triangle.containsPoint(place));
+  return trianglesOf(corners).some((triangle) => {
+    const shares = triangle.getBarycoord(place, new Vector3());
+    return shares && Math.min(...shares) > -ON_BORDER;
+  });
 }
 
 /** Where the triangles begin that have one of these corners. */

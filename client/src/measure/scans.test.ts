@@ -166,6 +166,18 @@ test('in a cut through a bent sheet, clicks tell how thick it is, but along one 
   }
 });
 
+test('in a cut, clicks on a wall that bends farther up and on the floor beside it tell the height', async () => {
+  const bracket = `translate([0, -20, 0]) rotate([90, 0, 90]) linear_extrude(60, center = true)
+    polygon([[0, 0], [40, 0], [80, 12], [79, 14], [40, 2], [2, 2], [2, 20], [-2, 35], [-4, 35], [0, 20]]);`;
+  const clicker = new Clicker(await showModel('bracket.scad', bracket), { axis: 'x', offset: 0 });
+  const floor = clicker.clickOn(new Vector3(0.012, 0.005, 0.002), new Vector3(0.1, 0.1, 1), 0.05);
+  for (let height = 3; height < 18; height += 0.4) {
+    const place = new Vector3(0, -18, 2 + height).divideScalar(1000);
+    const wall = clicker.clickOn(place, new Vector3(-1, 0.2, 0.1), 0.05);
+    expect(distanceBetween([wall, floor])).toBeCloseTo(height, 3);
+  }
+});
+
 test('a strip of a rod stays a side, from which its opposite one has a distance', async () => {
   const rod = new CylinderGeometry(10, 10, 10, 300).rotateX(Math.PI / 2);
   // In files, the two triangles of a strip hardly lie in one plane.
